@@ -92,7 +92,8 @@ TQOR_EXPORT bool TQor_CachedCloudColorObjectHasLocalChanges(std::shared_ptr<TQor
 TQOR_EXPORT bool TQor_CachedCloudColorObjectSetHasEditRights(std::shared_ptr<TQorLibrary> library,
                                                              const std::string& name,
                                                              TQor::Cloud::ColorObjectType type, bool rights);
-// With the presses, ink books and curves that it needs: a newer one of them makes it outdated, too.
+// With the presses, ink books and curves that it needs: where the repository has another one of them, it is
+// outdated, too.
 TQOR_EXPORT bool TQor_ColorObjectIsUpToDateWithCloud(std::shared_ptr<TQorLibrary> library,
                                                      const std::string& name,
                                                      TQor::Cloud::ColorObjectType type);

@@ -101,7 +101,7 @@ bool SharedObject::IsUpToDate() const {
   const Record copy = GetCopy();
   if (!copy || !TCloudAPI(*library_).IsColorObjectUpToDate(GetKey(copy->accountInfo), copy)) return false;
   const auto record = LoadRecord();
-  return !record || (LookForNews(*record) && record->GetNews().empty());
+  return !record || (LookForNews(*record) && record->IsUpToDate());
 }
 
 std::shared_ptr<SharedObject::VersionRecord> SharedObject::LoadRecord() const {

@@ -107,7 +107,7 @@ class TReferencedObjectsVersionInfo {
   // Of the shared objects among it, with what they are.
   std::map<std::string, Cloud::TColorObjectTypeNameAndUBA> GetNodes() const;
   // What the questions below go by. Null for none of them.
-  void SetPresentObjects(std::shared_ptr<const Cloud::TPresentObjects> present);
+  void SetPresentObjects(std::shared_ptr<const Cloud::TPresentObjects> present) { present_ = present; }
   // Those of which the repository has another version than the library, each once, in the order in which they
   // are stored. They are fetched by themselves.
   struct News {
@@ -115,8 +115,9 @@ class TReferencedObjectsVersionInfo {
     Cloud::TColorObjectTypeNameAndUBA key;
   };
   std::vector<News> GetNews() const;
+  bool IsUpToDate() const;  // nor does the library have others under their names
   // Those that the library has of its own, made here or got in an archive, and that are the same there.
-  std::vector<News> GetOwnTwins() const;
+  std::vector<News> GetOwnTwins();
   // Those that came from there, and that nobody shows the user any more: what has changed since is unknown.
   std::vector<News> GetAbsent() const;
   enum class Absence { removed, hidden };

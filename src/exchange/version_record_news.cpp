@@ -19,9 +19,9 @@ using Record = TReferencedObjectsVersionInfo;
 struct Compared {
   const Cloud::TPresentObject& there;
   enum class Origin { removed, copy, cameAlong, own } origin;
-  bool isNews;   // the repository has another version
-  bool isAhead;  // an earlier one: a backup has taken its place
-  bool isChangedHere;
+  bool isNews;           // the repository has another version
+  bool isAhead;          // an earlier one: a backup has taken its place
+  bool hasLocalChanges;  // as others than the library's own ones know
 };
 // Nothing for what is in no repository, and for what the user may not see. What was removed here comes again.
 std::optional<Compared> Compare(const TLibrary& library, const Cloud::TPresentObjects* presentObjects,
@@ -49,8 +49,7 @@ std::optional<Compared> Compare(const TLibrary& library, const Cloud::TPresentOb
   const Origin origin = isCopy ? Origin::copy : state.wasCopy ? Origin::cameAlong : Origin::own;
   const bool isNews = !known.IsUpToDateWith(there.nodeId, there.stateNr, there.lastModifiedDate);
   const bool isAhead = EqualsCi(there.nodeId, known.nodeId) && there.lastModifiedDate < known.lastUploaded;
-  return Compared{there, origin, isNews, isNews && isAhead,
-                  origin == Origin::own ? !HasContentOf(library, object) : state.hasLocalChanges};
+  return Compared{there, origin, isNews, isNews && isAhead, state.hasLocalChanges};
 }
 
 Cloud::TColorObjectTypeNameAndUBA KeyOf(const ReferencedObjectInfo& info) {
@@ -86,18 +85,26 @@ std::map<std::string, Cloud::TColorObjectTypeNameAndUBA> Record::GetNodes() cons
   return nodes;
 }
 
-void Record::SetPresentObjects(std::shared_ptr<const Cloud::TPresentObjects> present) {
-  present_ = std::move(present);
-}
-
 std::vector<Record::News> Record::GetNews() const {
   return Select(*this, present_.get(), [](const Compared& object) { return object.isNews; });
 }
 
-std::vector<Record::News> Record::GetOwnTwins() const {
-  return Select(*this, present_.get(), [](const Compared& object) {
-    return object.origin == Compared::Origin::own && !object.isNews && !object.isChangedHere;
+bool Record::IsUpToDate() const {
+  return std::ranges::none_of(referencedObjects_, [&](const ReferencedObject& object) {
+    const auto compared = Compare(*library_, present_.get(), object);
+    const bool isCopy = compared && compared->origin == Compared::Origin::copy;
+    return compared && (compared->isNews || (!isCopy && !HasContentOf(*library_, object)));
   });
+}
+
+std::vector<Record::News> Record::GetOwnTwins() {
+  auto own = Select(*this, present_.get(), [](const Compared& object) {
+    return object.origin == Compared::Origin::own && !object.isNews;
+  });
+  std::erase_if(own, [&](const News& object) {
+    return !HasContentOf(*library_, *Find(object.info.type, object.info.qorName));
+  });
+  return own;
 }
 
 std::vector<Record::News> Record::GetAbsent() const {
@@ -122,9 +129,10 @@ std::optional<ReferencedObjectConflictResolution> Record::DecideShared(const Ref
   using enum Compared::Origin;
   const auto compared = Compare(*library_, present_.get(), object);
   if (!compared) return std::nullopt;
-  const auto& [there, origin, isNews, isAhead, isChangedHere] = *compared;
+  const auto& [there, origin, isNews, isAhead, hasLocalChanges] = *compared;
   if (!isNews) return origin == copy ? std::optional(KeepLocal) : std::nullopt;
-  const bool isOwn = origin == own;
+  const bool isOwn = origin == own,
+             isChangedHere = isOwn ? !HasContentOf(*library_, object) : hasLocalChanges;
   if (isOwn || isAhead || isChangedHere)
     ownOnes_[object.info.qorName] = isAhead ? " is newer here than in the repository"
                                     : isOwn ? " is another one here"
@@ -136,11 +144,9 @@ std::optional<ReferencedObjectConflictResolution> Record::DecideShared(const Ref
 
 Record::Resolutions Record::DecideNews() {
   Resolutions resolutions;
-  for (const ReferencedObject& object : referencedObjects_) {
-    const auto compared = Compare(*library_, present_.get(), object);
-    if (compared && compared->isNews)
-      resolutions[object.info] = DecideShared(object).value_or(ReferencedObjectConflictResolution::Conflict);
-  }
+  for (const auto& [info, key] : GetNews())
+    resolutions[info] =
+        DecideShared(*Find(info.type, info.qorName)).value_or(ReferencedObjectConflictResolution::Conflict);
   return resolutions;
 }
 
@@ -159,7 +165,7 @@ void Record::TakeOverCopies() {
   for (ReferencedObject& object : referencedObjects_) {
     const auto compared = Compare(*library_, present_.get(), object);
     const bool isAsThere = compared && compared->origin == Compared::Origin::copy && !compared->isNews &&
-                           !compared->isChangedHere &&
+                           !compared->hasLocalChanges &&
                            std::ranges::none_of(
                                object.referencedObjects, &std::string::empty,
                                [](const ReferencedObject& ink) -> auto& { return ink.info.localHash; });

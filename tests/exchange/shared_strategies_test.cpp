@@ -405,6 +405,7 @@ TEST_F(SharedStrategies, TellWhenASiteKeepsItsOwnPress) {
   EXPECT_EQ(there.Profiles().ProcCopy("ISOCoated_v2_eci.icc", kDestination, false), 0);
   ASSERT_EQ(there.Download(key).first, DownloadResult::Success);
   EXPECT_TRUE(TQor_ColTransfHasIntegrityIssues(there.Handle(), kName, false));
+  EXPECT_FALSE(there.IsUpToDate(key));
   there.Open();
   EXPECT_TRUE(TQor_ColTransfHasIntegrityIssues(there.Handle(), kName, false));
 }
