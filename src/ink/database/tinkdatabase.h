@@ -278,11 +278,11 @@ class TInkDatabase : public TQorObj {
     return book ? std::invoke(question, *book) : otherwise;
   }
   // The same for what only JSON books have: any other book is unknown, too.
-  template <class Result, class Question>
-  Result AskJsonBook(std::string_view name, Result otherwise, Question question) const {
+  template <class Question>
+  bool AskJsonBook(std::string_view name, Question question) const {
     const auto lock = Lock();
     const auto book = FindJsonBook(name);
-    return book ? std::invoke(question, *book) : otherwise;
+    return book && question(*book);
   }
   // Whether a new book cannot have the name.
   bool IsTaken(std::string_view name) const;
