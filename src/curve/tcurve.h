@@ -3,17 +3,14 @@
 #include <cstdint>
 #include <iosfwd>
 #include <memory>
-#include <optional>
 #include <set>
 #include <span>
 #include <string>
-#include <string_view>
 #include <utility>
 #include <vector>
 
 #include "library/tqorobj.h"
 #include "platform/curves/mavel.h"
-#include "platform/files/files.h"
 #include "tqor/curve.h"
 #include "tqor/referenced_objects.h"
 

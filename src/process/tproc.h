@@ -31,10 +31,6 @@ class TCgats;
 class TCOLOR;
 class TInk;
 struct TWFC;
-namespace Cloud {
-struct BasicUbaInfo;
-struct Property;
-}  // namespace Cloud
 namespace TQor {
 class CloudState;
 struct TCloudColorObjectMetaData;

@@ -5,7 +5,6 @@
 #include <cstdint>
 #include <functional>
 #include <iosfwd>
-#include <map>
 #include <memory>
 #include <mutex>
 #include <optional>
@@ -26,7 +25,6 @@
 #include "platform/parallel/forks.h"
 #include "platform/parallel/host_calls.h"
 #include "process/tprocfac.h"
-#include "tqor/cloud_objects.h"
 #include "tqor/inkinfo.h"
 
 class FilePacker;

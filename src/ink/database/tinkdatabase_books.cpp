@@ -9,7 +9,6 @@
 #include "library/tlibrary.h"
 #include "platform/files/locks.h"
 #include "platform/text/fold.h"
-#include "platform/text/json_helpers.h"
 #include "platform/text/messages.h"
 
 using TQor::InkBookType;

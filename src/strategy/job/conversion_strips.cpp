@@ -1,6 +1,5 @@
 #include <algorithm>
 #include <chrono>
-#include <cmath>
 #include <cstring>
 #include <functional>
 #include <memory>
@@ -9,7 +8,6 @@
 #include <utility>
 
 #include "devicelink/table/link_press.h"
-#include "devicelink/tproc_link.h"
 #include "platform/numeric/bytes.h"
 #include "platform/parallel/parallel_for.h"
 #include "strategy/job/conversion_limit.h"
