@@ -120,7 +120,6 @@ std::size_t GrowingTable::FindHalfStep(std::size_t point) const {
 }
 
 bool GrowingTable::MakePoint(std::size_t point, Press& press) const {
-  constexpr double kMostOff = 0.45, kMostChange = 0.25;
   if (points_.IsMade(point)) return true;
   const std::size_t half = press.HasFewInks() ? 0 : FindHalfStep(point);
   if (half > 0 && !(MakePoint(point - half, press) && MakePoint(point + half, press))) return false;
@@ -129,7 +128,7 @@ bool GrowingTable::MakePoint(std::size_t point, Press& press) const {
     const auto source = press.FindSource(point);
     if (half == 0) return press.FindInks(source, inks.data());
     LinkPress::Mix(At(point - half), At(point + half), inks);
-    return press.Correct(source, kMostOff, kMostChange, inks.data());
+    return press.Correct(source, inks.data());
   });
 }
 
