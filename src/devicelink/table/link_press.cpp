@@ -71,29 +71,6 @@ bool LinkPress::CorrectTo(const std::uint8_t* single, std::uint8_t* point) {
                {.ofEach = kMostChange, .isOfAnyBlack = black >= 0 && single[black] != point[black]});
 }
 
-bool LinkPress::MatchOverprint(std::span<const double> source, const Over& over, std::uint8_t* inks) {
-  constexpr double kMostChange = 0.25;  // of each ink in a step
-  std::vector<std::uint8_t> single(Inks());
-  std::vector<double> lows, highs;
-  Lab wanted;
-  if (!FindInks(source, single.data())) return false;
-  for (std::size_t ink = 0; ink < single.size(); ++ink) {
-    const int now = inks[ink], least = std::min<int>(over.least[ink], now),
-              most = std::max<int>(over.most[ink], now);
-    const int seen = over.most[ink] - over.least[ink];
-    single[ink] = static_cast<std::uint8_t>(
-        std::clamp(now + (single[ink] - over.ofLink[ink]) * seen / 255, least, most));
-    lows.push_back(least / 255.0);
-    highs.push_back((over.ofLink[ink] == 0 ? now : most) / 255.0);
-  }
-  if (HasFewInks()) {  // these change steadily
-    std::ranges::copy(single, inks);
-    return true;
-  }
-  return Print(single.data(), wanted) &&
-         Reach(wanted, inks, {.ofEach = kMostChange, .lows = lows, .highs = highs});
-}
-
 bool LinkPress::ChangeInks(const Lab& lab, std::uint8_t* point,
                            std::optional<LinkProcesses::MostChange> most) {
   for (std::size_t ink = 0; ink < Inks(); ++ink) device_[ink] = 1 - point[ink] / 255.0;

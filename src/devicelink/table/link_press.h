@@ -41,14 +41,6 @@ class LinkPress {
   // The same towards inks that are known.
   bool CorrectTo(const std::uint8_t* single, std::uint8_t* point);
 
-  // Gives a pixel the colour that is seen where further inks lie over those of its single colour. Its own
-  // ones change little: where single colours exchange theirs, plates stay gradual. What lies over them is the
-  // page's, and stays.
-  struct Over {
-    const std::uint8_t *least, *most, *ofLink;  // as LinkConverter has them
-  };
-  bool MatchOverprint(std::span<const double> source, const Over& over, std::uint8_t* inks);
-
   // Prints the colour as far as these inks reach it, changed as LinkProcesses tells.
   bool ChangeInks(const Lab& lab, std::uint8_t* point, std::optional<LinkProcesses::MostChange> most = {});
   // The same for a colour that may be far from it, where one look at the slopes doesn't do. The most is that
