@@ -26,8 +26,6 @@ class LinkPipeline {
   ~LinkPipeline();
 
   const LinkProcesses& GetProcesses() const;
-  // Whether more than one thread may convert at once.
-  bool IsParallel() const { return true; }
   // Whether colours show what can be printed, as the library asks for it. Single ones are what they are.
   enum class Marks { ofLibrary, none };
   // A way to convert with working memory of its own: each thread has one. The pipeline outlives it.

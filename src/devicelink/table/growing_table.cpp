@@ -101,8 +101,7 @@ GrowingTable::GrowingTable(const TProcLinkPar& par, const TableLayout& layout,
       // The white of a colour space has bytes of its own on all inputs, where a point is to lie.
       table_(static_cast<int>(in.size()), par.destination->GetNrInks(), CountPoints(layout, in.size()),
              layout.scale.white.empty() ? PointsOfTable::even : PointsOfTable::rounded),
-      points_(table_, table_.inputs, true),
-      overprints_(table_.inputs * sizeof(std::uint16_t), table_.outputs) {
+      points_(table_, table_.inputs) {
   md_tetrab_LUT(table_, in, out);
   md_tetrab_unmake(table_);
   for (int point = 0; point < table_.points; ++point)
@@ -120,7 +119,6 @@ std::size_t GrowingTable::FindHalfStep(std::size_t point) const {
 }
 
 bool GrowingTable::MakePoint(std::size_t point, Press& press) const {
-  constexpr double kMostOff = 0.45, kMostChange = 0.25;
   if (points_.IsMade(point)) return true;
   const std::size_t half = press.HasFewInks() ? 0 : FindHalfStep(point);
   if (half > 0 && !(MakePoint(point - half, press) && MakePoint(point + half, press))) return false;
@@ -129,7 +127,7 @@ bool GrowingTable::MakePoint(std::size_t point, Press& press) const {
     const auto source = press.FindSource(point);
     if (half == 0) return press.FindInks(source, inks.data());
     LinkPress::Mix(At(point - half), At(point + half), inks);
-    return press.Correct(source, kMostOff, kMostChange, inks.data());
+    return press.Correct(source, inks.data());
   });
 }
 
@@ -173,47 +171,6 @@ bool GrowingTable::Convert(const LinkPixels& page, const std::uint8_t* hints, do
     PrintAgain(*pixels, chunk);
   }
   return true;
-}
-
-std::optional<bool> GrowingTable::HasOtherInks(std::span<const std::uint16_t> places, Press& press) const {
-  // Of 255: where one ink differs by more between points of the layout, others take its place.
-  constexpr int kOthers = 40;
-  const std::uint8_t* first = nullptr;
-  bool areOthers = false;
-  const auto compare = [&](std::size_t point) {
-    if (!MakePoint(point, press)) return false;
-    if (!first) first = At(point);
-    areOthers = areOthers || press.FindMostChange(first, At(point)) > kOthers;
-    return true;
-  };
-  return VisitPointsAround(places, table_.points, 2 * kCell, compare) ? std::optional(areOthers)
-                                                                      : std::nullopt;
-}
-
-bool GrowingTable::MatchOverprints(const LinkPixels& pixels, const Overprints& over) const {
-  const auto press = presses_.Take([this] { return std::make_unique<Press>(*this); });
-  if (press->HasFewInks()) return true;  // all points have their single colours
-  const std::size_t inputs = table_.inputs;
-  std::vector<std::uint32_t> found;
-  std::vector<std::uint16_t> places;
-  for (const std::uint32_t pixel : OverprintsOnDemand::FindCovered(over, pixels.count)) {
-    for (std::size_t input = 0; input < inputs; ++input)
-      places.push_back(table_.positions[input][pixels.in[input][pixel]]);
-    const auto areOthers = pixels.GetEnd().stop_requested()
-                               ? std::nullopt
-                               : HasOtherInks(std::span(places).last(inputs), *press);
-    if (!areOthers) return false;
-    if (*areOthers)
-      found.push_back(pixel);
-    else
-      places.resize(places.size() - inputs);
-  }
-  const auto match = [&](std::size_t i, const LinkPress::Over& its, std::uint8_t* inks) {
-    return press->MatchOverprint(press->FindSource(std::span(places).subspan(i * inputs, inputs)), its, inks);
-  };
-  const std::span colours(reinterpret_cast<const std::uint8_t*>(places.data()),
-                          places.size() * sizeof places[0]);
-  return overprints_.Print(pixels, over, found, colours, match);
 }
 
 // Images like those before need nothing else.

@@ -12,7 +12,6 @@
 #include <vector>
 
 #include "devicelink/link_pixels.h"
-#include "devicelink/table/overprints_on_demand.h"
 #include "devicelink/table/points_on_demand.h"
 #include "devicelink/table/table_sampling.h"
 #include "library/kept_tables.h"
@@ -43,10 +42,6 @@ class GrowingTable {
   // when a colour fails or the job ends.
   bool Convert(const LinkPixels& pixels, const std::uint8_t* hints = nullptr, double tolerance = 0) const;
 
-  // As LinkConverter has it, but false when a colour fails or the job ends.
-  using Overprints = LinkConverter::Overprints;
-  bool MatchOverprints(const LinkPixels& pixels, const Overprints& over) const;
-
   // Before the first image, and after Take. False when the link fails.
   bool Begin() const;
   // What images have needed so far, for another program; nothing where that is hardly more than before.
@@ -68,8 +63,6 @@ class GrowingTable {
   bool MakePoints(const Pixels& pixels, const std::stop_token& end) const;
   bool MakePoint(std::size_t point, Press& press) const;
   void PrintAgain(Pixels& pixels, const LinkPixels& page) const;
-  // Whether the inks of single colours change so much around a place that images pass through others.
-  std::optional<bool> HasOtherInks(std::span<const std::uint16_t> places, Press& press) const;
   // From a point halfway to those around it; 0 for the others.
   std::size_t FindHalfStep(std::size_t point) const;
   std::uint8_t* At(std::size_t point) const { return &table_.vertices[point * table_.outputs]; }
@@ -79,7 +72,6 @@ class GrowingTable {
   mutable md_tetrab table_;
   std::vector<double> bytes_{};  // at which the points of each input lie
   mutable PointsOnDemand points_;
-  mutable OverprintsOnDemand overprints_;
   mutable Spares<Press> presses_;
   mutable std::atomic<std::size_t> made_ = 0;
   mutable std::size_t told_ = 0;

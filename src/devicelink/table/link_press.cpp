@@ -43,50 +43,32 @@ int LinkPress::FindMostChange(const std::uint8_t* a, const std::uint8_t* b) cons
   return most;
 }
 
-bool LinkPress::Correct(std::span<const double> source, double mostOff, double mostChange,
-                        std::uint8_t* point) {
-  // Of 255: an ink that is more by so little doesn't make plates jump.
-  const int littleMore = static_cast<int>(std::lround(255 * mostChange / 4));
-  Lab asked, printed, expected;
+bool LinkPress::Correct(std::span<const double> source, std::uint8_t* point) {
+  Lab asked, printed;
   if (!FindColour(source, asked) || !Print(point, printed)) return false;
-  if (Distance(asked, printed) <= mostOff) return true;
+  if (Distance(asked, printed) <= kMostOff) return true;
   // Beyond the inks, and where black or a limit counts for more, only the single colour tells.
   std::vector<std::uint8_t> single(Inks());
-  if (!FindInks(source, single.data()) || !Print(single.data(), expected)) return false;
-  if (Distance(expected, printed) <= mostOff) return true;
+  return FindInks(source, single.data()) && CorrectTo(single.data(), point);
+}
+
+bool LinkPress::CorrectTo(const std::uint8_t* single, std::uint8_t* point) {
+  constexpr double kMostChange = 0.25;
+  // Of 255: an ink that is more by so little doesn't make plates jump.
+  constexpr int kLittleMore = 16;
+  Lab printed, expected;
+  if (!Print(point, printed) || !Print(single, expected)) return false;
+  if (Distance(expected, printed) <= kMostOff) return true;
   int more = 0;
   for (std::size_t ink = 0; ink < Inks(); ++ink) more = std::max(more, single[ink] - point[ink]);
-  if (more <= littleMore) {
-    std::ranges::copy(single, point);
+  if (more <= kLittleMore) {
+    std::copy_n(single, Inks(), point);
     return true;
   }
   // Black that follows the source follows the single colour, where that has another one.
   const int black = destination_.GetKInk();
-  return ChangeInks(expected, point,
-                    {{.ofEach = mostChange, .isOfAnyBlack = black >= 0 && single[black] != point[black]}});
-}
-
-bool LinkPress::MatchOverprint(std::span<const double> source, const Over& over, std::uint8_t* inks) {
-  constexpr double kMostChange = 0.25;  // of each ink in a step
-  std::vector<std::uint8_t> single(Inks());
-  std::vector<double> lows, highs;
-  Lab wanted;
-  if (!FindInks(source, single.data())) return false;
-  for (std::size_t ink = 0; ink < single.size(); ++ink) {
-    const int now = inks[ink], least = std::min<int>(over.least[ink], now),
-              most = std::max<int>(over.most[ink], now);
-    const int seen = over.most[ink] - over.least[ink];
-    single[ink] = static_cast<std::uint8_t>(
-        std::clamp(now + (single[ink] - over.ofLink[ink]) * seen / 255, least, most));
-    lows.push_back(least / 255.0);
-    highs.push_back((over.ofLink[ink] == 0 ? now : most) / 255.0);
-  }
-  if (HasFewInks()) {  // these change steadily
-    std::ranges::copy(single, inks);
-    return true;
-  }
-  return Print(single.data(), wanted) &&
-         Reach(wanted, inks, {.ofEach = kMostChange, .lows = lows, .highs = highs});
+  return Reach(expected, point,
+               {.ofEach = kMostChange, .isOfAnyBlack = black >= 0 && single[black] != point[black]});
 }
 
 bool LinkPress::ChangeInks(const Lab& lab, std::uint8_t* point,

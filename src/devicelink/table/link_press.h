@@ -34,19 +34,12 @@ class LinkPress {
   // By how much the ink differs that does most.
   int FindMostChange(const std::uint8_t* a, const std::uint8_t* b) const;
 
-  // A mixture that prints another colour than the single one of the source, by more than that, becomes what
-  // this prints. Its inks change as little as they can, and none by much more than `mostChange`: where one
-  // set takes the place of another, plates pass steadily from point to point, though some colour is lost on
-  // the way.
-  bool Correct(std::span<const double> source, double mostOff, double mostChange, std::uint8_t* point);
-
-  // Gives a pixel the colour that is seen where further inks lie over those of its single colour. Its own
-  // ones change little: where single colours exchange theirs, plates stay gradual. What lies over them is the
-  // page's, and stays.
-  struct Over {
-    const std::uint8_t *least, *most, *ofLink;  // as LinkConverter has them
-  };
-  bool MatchOverprint(std::span<const double> source, const Over& over, std::uint8_t* inks);
+  // A mixture that prints another colour than the single one of the source becomes what this prints. Its inks
+  // change as little as they can, and none by much more than a quarter of the solid: where one set takes the
+  // place of another, plates pass steadily from point to point, though some colour is lost on the way.
+  bool Correct(std::span<const double> source, std::uint8_t* point);
+  // The same towards inks that are known.
+  bool CorrectTo(const std::uint8_t* single, std::uint8_t* point);
 
   // Prints the colour as far as these inks reach it, changed as LinkProcesses tells.
   bool ChangeInks(const Lab& lab, std::uint8_t* point, std::optional<LinkProcesses::MostChange> most = {});
@@ -55,6 +48,8 @@ class LinkPress {
   bool Reach(const Lab& lab, std::uint8_t* point, const LinkProcesses::MostChange& most);
 
  private:
+  static constexpr double kMostOff = 0.45;  // of a mixture
+
   const LinkProcesses& processes_;
   const TProc& destination_;
   const LinkSample findInks_;

@@ -40,9 +40,6 @@ class LinkTable : public LinkConverter {
   void GoOnWith(const KeptTables& kept) const override;
   void Keep() const override;
   int Convert(const LinkPixels& pixels) const override;
-  int MatchOverprints(const LinkPixels& pixels, const Overprints& over) const override {
-    return !growing_ || growing_->MatchOverprints(pixels, over) ? 0 : -1;
-  }
 
  private:
   void ConvertWithBlackApart(const LinkPixels& pixels) const;

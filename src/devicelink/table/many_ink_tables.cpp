@@ -447,12 +447,6 @@ void ManyInkConverter::Keep() const {
   if (growing_) growing_->Keep();
 }
 
-int ManyInkConverter::MatchOverprints(const LinkPixels& pixels, const Overprints& over) const {
-  if (firstFour_) return 0;
-  if (images_) return images_->MatchOverprints(pixels, over);
-  return !growing_ || growing_->MatchOverprints(pixels, over) ? 0 : -1;
-}
-
 int ManyInkConverter::ConvertWithinTolerance(const LinkPixels& chunk) const {
   const std::vector<std::uint8_t*> ofFour(chunk.out.begin(), chunk.out.begin() + inks_);
   LinkPixels pixels = chunk;

@@ -59,7 +59,6 @@ class ManyInkConverter : public LinkConverter {
   void GoOnWith(const KeptTables& kept) const override;
   void Keep() const override;
   int Convert(const LinkPixels& pixels) const override;
-  int MatchOverprints(const LinkPixels& pixels, const Overprints& over) const override;
 
  private:
   ManyInkConverter(const TProcLinkPar& par, std::unique_ptr<const ManyInkTables> tables,

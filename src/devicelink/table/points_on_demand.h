@@ -19,9 +19,8 @@ std::vector<std::size_t> FindCorners(int inputs, int points);
 // The points of a table that are made when a colour first lies beside them: most never are.
 class PointsOnDemand {
  public:
-  // A point on the first inputs alone has the vertices on all others. Where only one thread may make points
-  // at a time, it isn't parallel. The table outlives it.
-  PointsOnDemand(md_tetrab& table, int inputs, bool isParallel);
+  // A point on the first inputs alone has the vertices on all others. The table outlives it.
+  PointsOnDemand(md_tetrab& table, int inputs);
 
   // Makes the points around cells, which are told by their first one, or a single one, as far as they are
   // missing. Any number of threads do so at once. False when one fails.
@@ -54,5 +53,4 @@ class PointsOnDemand {
     std::mutex turn;
   };
   TQor::OfEachProcess<Locks> locks_{};
-  const std::size_t partsInUse_;
 };

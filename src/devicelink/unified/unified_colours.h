@@ -9,7 +9,6 @@
 #include "devicelink/link_pipeline.h"
 #include "devicelink/tproc_link.h"
 #include "devicelink/unified/unified_tables.h"
-#include "platform/numeric/bent_cells.h"
 
 class LabToProcTable;
 struct TWFC;
@@ -20,8 +19,6 @@ struct TWFC;
 std::optional<PointColours> MakeLabPoints(const TProcLinkPar& par);
 // Points of inks, by the exact way.
 PointColours MakeInkPoints(std::shared_ptr<const LinkPipeline> pipeline, const TProcLinkPar& par);
-// For tables of the inks that the link prints.
-BentCells::Correct MakeCorrection(std::shared_ptr<const LinkPipeline> pipeline);
 // Null when more than that counts, and when a process cannot convert.
 std::shared_ptr<const InksOfLabAndBlack> MakeInksOfLabAndBlack(std::shared_ptr<const LinkPipeline> pipeline,
                                                                const TProcLinkPar& par);

@@ -87,8 +87,7 @@ TEST_F(TablesOfManyInks, PassThroughBlackToTheInksOfDarkColours) {
   Bytes single(kPrinted), mixture{120, 0, 0, 130, 120, 0, 0};
   LinkPress::Lab wanted, printed;
   ASSERT_TRUE(press.FindInks(dark, single.data()) && press.Print(single.data(), wanted));
-  constexpr double kMostOff = 0.5, kMostChange = 0.25;
-  EXPECT_TRUE(press.Correct(dark, kMostOff, kMostChange, mixture.data()));
+  EXPECT_TRUE(press.Correct(dark, mixture.data()));
   ASSERT_TRUE(press.Print(mixture.data(), printed));
   EXPECT_LT(Distance(printed, wanted), 2);
 }
