@@ -259,7 +259,7 @@ class JoinedTable {
         joined_(md_tetrab_new(inks_, tables.all.back().outputs, points_)),
         cells_(fixed_) {
     if (!joined_) return;
-    rows_.emplace(*joined_, fixed_, true);
+    rows_.emplace(*joined_, fixed_);
     md_tetrab_LUT(*joined_, InOrder(in), out);
     for (int input = 0; input < fixed_; ++input)
       for (int byte = 0; byte < 256; ++byte)

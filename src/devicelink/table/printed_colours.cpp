@@ -52,8 +52,7 @@ PrintedColours::PrintedColours(const TProcLinkPar& par, std::shared_ptr<const Li
       toLab_(std::move(toLab)),
       hasQuality_(hasQuality),
       table_(md_tetrab_new(CountInputs(par), destination_.GetNrInks() + hasQuality, GetPoints(par))),
-      points_(table_ ? std::make_unique<PointsOnDemand>(*table_, table_->inputs)
-                     : nullptr) {}
+      points_(table_ ? std::make_unique<PointsOnDemand>(*table_, table_->inputs) : nullptr) {}
 
 PrintedColours::Print PrintedColours::MakePrint() const {
   const std::size_t inks = destination_.GetNrInks();

@@ -12,7 +12,6 @@
 #include "devicelink/table/link_press.h"
 #include "devicelink/table_accuracy.h"
 #include "devicelink/tproc_link_fac.h"
-#include "devicelink/table/link_press.h"
 #include "ink/database/tinkdatabase.h"
 #include "ink/tprocink.h"
 #include "library/tlibrary.h"
