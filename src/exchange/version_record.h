@@ -176,8 +176,7 @@ class TReferencedObjectsVersionInfo {
   enum class LinkHere { madeHere, asItCame, cameWithLaterOne };
   LinkHere LookAtLink(const ReferencedObjectInfo& info) const;
   std::string GetNodeOf(const ReferencedObjectInfo& info) const;
-  // What is decided of a copy that can follow its repository, and of what has another version there. Nothing
-  // for the library's own that is another one.
+  // What is decided of a copy that can follow its repository, and of what has another version there.
   std::optional<ReferencedObjectConflictResolution> DecideShared(const ReferencedObject& object);
   void TellInks(const std::string& press, const std::string& others);
   bool TellOtherUsers(const ReferencedObjectInfo& info);  // false when there are none

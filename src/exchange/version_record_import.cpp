@@ -31,14 +31,6 @@ using Decision = ReferencedObjectConflictResolution;
 using Key = ReferencedObjectExtraMetaDataKey;
 using enum ReferencedObjectType;
 
-enum class State { missing, equal, different };
-State Compare(const TLibrary& library, ReferencedObject& object) {
-  const auto found = LibraryObject::Find(library, object.info);
-  if (!found) return State::missing;
-  object.info.localHash = found->GetContentHashAs(object.cloudHash).value_or("");
-  return object.IsUnchanged() ? State::equal : State::different;
-}
-
 // Copies follow their repository, and what is protected stays, unless it came with an earlier download.
 bool MayChange(const LibraryObject& object) {
   const auto origin = object.GetOrigin();
@@ -101,11 +93,11 @@ Record::Resolutions Record::GetReferencedObjectsAndConflictResolutions(bool allo
 
   Resolutions resolutions;
   const auto decide = [&](ReferencedObject& object, bool mayBeAdded) {
-    const State state = Compare(*library_, object);
-    const bool isAdded = state == State::missing && mayBeAdded;
-    return resolutions[object.info] = state == State::equal ? Decision::KeepLocal
-                                      : isAdded             ? Decision::UseCloud
-                                                            : conflict(object.info);
+    const auto found = LibraryObject::Find(*library_, object.info);
+    if (found) object.info.localHash = found->GetContentHashAs(object.cloudHash).value_or("");
+    return resolutions[object.info] = found && object.IsUnchanged() ? Decision::KeepLocal
+                                      : !found && mayBeAdded        ? Decision::UseCloud
+                                                                    : conflict(object.info);
   };
   for (ReferencedObject& object : referencedObjects_) {
     if (const auto decided = DecideShared(object)) {
@@ -348,8 +340,8 @@ bool MayTake(const Record& record, const ReferencedObject& object) {
   if (!book) return true;
   const bool mayChange =
       MayChange(*book) && library.GetInkDatabase()->BookUsesNewFileFormat(object.info.qorName);
-  return mayChange && std::ranges::all_of(object.referencedObjects, [&](ReferencedObject ink) {
-           return Compare(library, ink) != State::different || record.MayBeReplaced(ink.info);
+  return mayChange && std::ranges::all_of(object.referencedObjects, [&](const ReferencedObject& ink) {
+           return HasContentOf(library, ink) || record.MayBeReplaced(ink.info);
          });
 }
 
