@@ -16,7 +16,6 @@
 #include "library/tlibrary.h"
 #include "platform/cloud/connection.h"
 #include "platform/cloud/values.h"
-#include "platform/files/locks.h"
 #include "platform/text/digests.h"
 #include "platform/text/fold.h"
 #include "platform/text/json_text.h"

@@ -1,6 +1,5 @@
 #include <sstream>
 
-#include "cloud/cloud_metadata.h"
 #include "cloud/cloud_names.h"
 #include "cloud/download_data.h"
 #include "cloud/object_reference.h"
@@ -11,7 +10,6 @@
 #include "inkset/inksettable.h"
 #include "library/tlibrary.h"
 #include "platform/cloud/values.h"
-#include "platform/files/locks.h"
 #include "platform/streams/large_text.h"
 #include "process/tproc_registration.h"
 #include "process/tprocfac.h"

@@ -2,7 +2,6 @@
 #include <boost/algorithm/string/join.hpp>
 #include <nlohmann/json.hpp>
 
-#include "cloud/cloud_metadata.h"
 #include "cloud/cloud_names.h"
 #include "cloud/download_data.h"
 #include "cloud/object_reference.h"

@@ -341,7 +341,8 @@ Reply SendUntilAnswered(const Address& address, const std::string& server, const
 }
 
 Reply Send(const std::string& text, const Message& message) {
-  if (!Curl().failure.empty()) return {503, Curl().failure};
+  if (const std::string& failure = Curl().GetFailure(); !failure.empty())
+    return {503, "No server can be reached: " + failure};
   const Address address(Curl().url(), Curl().url_cleanup);
   Curl().url_set(address.get(), CURLUPART_URL, text.c_str(), CURLU_DEFAULT_SCHEME);  // https
   const std::string refusal = RefusalOf(address);
