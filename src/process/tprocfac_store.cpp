@@ -79,8 +79,8 @@ int TProcFac::KeepProc(const std::shared_ptr<TProc>& proc) {
   Procs older;
   ChangeList(
       [&](TProcTable& list) {
-        const auto find = [&] { return list.Find(proc->GetName()); };
-        for (auto listed = find(); listed && (older.empty() || isOfSameKind(*listed)); listed = find()) {
+        while (const auto listed = list.Find(proc->GetName())) {
+          if (!older.empty() && !isOfSameKind(*listed)) break;
           list.Remove(listed);
           older.push_back(listed);
         }
