@@ -2,10 +2,8 @@
 
 #include <list>
 #include <memory>
-#include <optional>
 #include <string>
 #include <utility>
-#include <vector>
 
 #include "devicelink/table/many_ink_tables.h"
 #include "devicelink/tproc_link.h"
