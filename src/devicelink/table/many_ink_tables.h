@@ -13,8 +13,9 @@
 #include "devicelink/tproc_link_par.h"
 #include "platform/numeric/tetrab.h"
 
-// The colours of a link from many inks. A table over all of them can only have few points. But hardly more
-// than four inks print on one spot, and for such groups there are fine tables.
+// The colours of a link from many inks, as files hold them and functions of hosts tell them. A table over all
+// of them can only have few points. But hardly more than four inks print on one spot, and for such groups
+// there are fine tables.
 struct ManyInkTables {
   // What all inks together print, by one table after the other: by way of Lab, which takes few points.
   std::vector<md_tetrab> all;

@@ -39,7 +39,6 @@ class TProcLinkMc : public TProcLink {
                                             Output output = Output::inks);
 
   bool HasGrowingTable() const;
-  TableLayout GetLayoutOfGrowing() const;
   // That of tables from a file, where it still prints the points there.
   std::shared_ptr<const LinkPipeline> FindPressOf(const ManyInkTables& tables);
 
