@@ -9,6 +9,7 @@
 #include "cgats/chart_grid.h"
 #include "cgats/column_inks.h"
 #include "cgats/ink_values.h"
+#include "cgats/judged_sheet.h"
 #include "cgats/patch_model.h"
 #include "cgats/patch_order.h"
 #include "cgats/table_patch.h"
@@ -255,17 +256,15 @@ std::vector<int> FindUnknown(const TCgats& table, const std::vector<int>& slips)
   return unknown;
 }
 
-// The measurements of the grid's patches. Their device values are the grid's own. False when no press prints
-// what the table says; few patches don't tell.
-bool AddPatches(TLibrary& library, const TCgats& measured, std::span<const int> rows, int rowsBefore,
+// The measurements of the grid's patches. Their device values are the grid's own. Answers what is wrong when
+// no press prints what the table says.
+std::string AddPatches(TLibrary& library, const TCgats& measured, std::span<const int> rows, int rowsBefore,
                 Chart& chart) {
   constexpr int kRowsWorthSharing = 1000;
   const std::vector<double> device = chart.grid.GeneratePatches();
   const std::size_t inks = chart.inks.size(), before = chart.patches.size();
-  const PatchModel model(measured, GetAllRows(measured));
-  if (measured.GetNrSamples() >= kPatchesForInk * std::ssize(chart.inks) &&
-      !(model.IsOfPress() && (chart.black < 0 || DarkenBy(measured, std::span(&chart.black, 1)))))
-    return false;
+  const PatchModel model(measured);
+  if (std::string fault = FindFault(measured, model, chart.black); !fault.empty()) return fault;
   const std::vector<int>& slips = model.GetSlips();
   for (const int slip : slips) chart.slips.push_back(rowsBefore + slip);
   TCgats table = measured;
@@ -301,7 +300,7 @@ bool AddPatches(TLibrary& library, const TCgats& measured, std::span<const int> 
     return 0;
   };
   TQor::ParallelFor(measure, static_cast<int>(rows.size()), kRowsWorthSharing);
-  return true;
+  return {};
 }
 
 // Of patches as the press will print them, so that a misread one decides nothing.
@@ -392,9 +391,8 @@ std::optional<Chart> Chart::FromTable(TLibrary& library, const Source& source, s
               .black = columns->Find(InkSetInk::Black),
               .isSpectral = table.ContainsWaveLengths(),
               .grid = found->grid};
-  error = AddPatches(library, table, found->rows, 0, chart)
-              ? TellExchanged(library, chart.patches, GetNamedInks(table))
-              : TellMisreading(table);
+  error = AddPatches(library, table, found->rows, 0, chart);
+  if (error.empty()) error = TellExchanged(library, chart.patches, GetNamedInks(table));
   return error.empty() ? std::optional(std::move(chart)) : std::nullopt;
 }
 
@@ -442,10 +440,9 @@ std::optional<Chart> Chart::FromTables(TLibrary& library, std::span<const TCgats
   int rowsBefore = 0;
   for (std::size_t i = 0; i < spread.size(); ++i) {
     const std::size_t before = chart.patches.size();
-    const std::string fault =
-        AddPatches(library, spread[i], grids[i].rows, rowsBefore, chart)
-            ? TellExchanged(library, std::span(chart.patches).subspan(before), inks.inks)
-            : TellMisreading(*tables[i]);
+    std::string fault = AddPatches(library, spread[i], grids[i].rows, rowsBefore, chart);
+    if (fault.empty())
+      fault = TellExchanged(library, std::span(chart.patches).subspan(before), inks.inks);
     if (!fault.empty()) return fail("Table " + std::to_string(i + 1) + ": " + fault);
     rowsBefore += spread[i].GetNrSamples();
   }

@@ -5,7 +5,7 @@
 
 #include "cgats/chart.h"
 #include "cgats/column_inks.h"
-#include "cgats/patch_model.h"
+#include "cgats/judged_sheet.h"
 #include "cgats/table_patch.h"
 #include "colourdb/measurement_chart.h"
 #include "colourdb/measurement_file.h"
@@ -147,7 +147,8 @@ std::shared_ptr<TProc> MakePressOfCharts(const std::shared_ptr<TLibrary>& librar
   const TOneMeasurement& paper = *chart->GetPaper().measurement;
   std::array<double, 3> white{};
   paper.GetXYZ(*library->GetDefaultIlluminant(), *library->GetDefaultObserver(), white);
-  if (!data->SetWhite(paper) || !TProc::IsPaper(white)) return fail("The paper has no colour.");
+  if (chart->GetPaper().row < 0 || !data->SetWhite(paper) || !TProc::IsPaper(white))
+    return fail("The paper has no colour, or was misread.");
   for (const auto& [measurement, row] : chart->patches)
     if (!data->SetMeasurement(-1, {}, *measurement))
       return fail("Row " + std::to_string(row + 1) + " has no usable colour.");

@@ -4,7 +4,6 @@
 
 #include "cgats/column_inks.h"
 #include "cgats/judged_sheet.h"
-#include "cgats/patch_model.h"
 #include "cgats/table_patch.h"
 #include "library/tlibrary.h"
 #include "platform/colour/tcgats.h"
@@ -126,10 +125,11 @@ int TProcRefinement::SetLinearizationCurves(const TCgats& measured, const std::v
     return Refuse(kHere, TellNoDeviceValues(measured));
   if (const std::string others = TellOtherScale(measured); !others.empty()) return Refuse(kHere, others);
   const TCgats ordered = WithLabs(*GetLibrary(), OrderColumns(measured, GetNamedInks(measured), GetInks()));
-  const JudgedSheet sheet = JudgeRamps(ordered, what_.inks);
+  if (!FindInkRamps(ordered, what_.inks))
+    return Refuse(kHere, "The chart has no ramp of each ink in steps of two percent.");
+  const JudgedSheet sheet = JudgeSheet(ordered);
   if (!sheet.fault.empty()) return Refuse(kHere, sheet.fault);
-  const auto ramps = sheet.chart ? FindInkRamps(*sheet.chart, what_.inks) : std::nullopt;
-  if (!ramps) return Refuse(kHere, "The chart has no ramp of each ink in steps of two percent.");
+  const auto ramps = FindInkRamps(*sheet.chart, what_.inks);
   if (const std::string exchanged = FindExchangedInks(*ramps); !exchanged.empty())
     return Refuse(kHere, exchanged);
   if (!what_.toneTargets && IsRelativeTo(process_.get(), ramps->front()[0]))

@@ -5,7 +5,7 @@
 #include "cgats/chart.h"
 #include "cgats/chart_grid.h"
 #include "cgats/column_inks.h"
-#include "cgats/patch_model.h"
+#include "cgats/judged_sheet.h"
 #include "cgats/patch_order.h"
 #include "devicelink/tproc_link.h"
 #include "inkset/inksettable.h"

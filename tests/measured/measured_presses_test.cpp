@@ -445,7 +445,7 @@ TEST_F(MeasuredPresses, ComeFromTablesAndBecomeTables) {
   charts.tables = {&withoutPaper};
   charts.replaces = true;
   EXPECT_FALSE(factory.MakeProcFromCGATS(charts, nullptr, &error));
-  EXPECT_EQ(error, "The paper has no colour.");
+  EXPECT_EQ(error, "The paper has no colour, or was misread.");
 }
 
 TEST_F(MeasuredPresses, PrintRampsWithoutStepsAlsoWhenMeasuredWithNoise) {
