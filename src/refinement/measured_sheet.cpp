@@ -6,6 +6,7 @@
 #include "cgats/judged_sheet.h"
 #include "platform/numeric/geometry.h"
 #include "platform/numeric/scattered_values.h"
+#include "process/tproc.h"
 
 namespace {
 
@@ -55,6 +56,22 @@ JudgedPatches JudgePatches(std::span<const MeasuredPatch> patches) {
     for (int i = 0; i < 3; ++i) judged.labs[slip][i] = patches[slip].expected[i] + difference[i];
   }
   return judged;
+}
+
+std::string TellOtherWhite(TProc& press, White expected, const LabColour& paper) {
+  constexpr double kAlike = 2, kClearly = 3;  // times as near
+  constexpr LabColour kWhite{100, 0, 0};
+  LabColour asItIs;
+  if (press.ToLab(std::vector<double>(press.GetNrInks(), 1.0), asItIs,
+                  {.intent = TQor::RenderingIntent::Absolute}) != 0 ||
+      Distance(asItIs, kWhite) < kAlike)
+    return {};
+  const double fromWhite = Distance(paper, kWhite), fromPaper = Distance(paper, asItIs);
+  if (kClearly * fromWhite < fromPaper && expected == White::ofLight)
+    return "The colours were measured relative to the paper, and the press tells them as they are.";
+  if (kClearly * fromPaper < fromWhite && expected == White::ofPaper)
+    return "The colours were measured as they are, and the refinement takes them relative to the paper.";
+  return {};
 }
 
 std::string FindFaultOfSheet(std::span<const MeasuredPatch> patches) {

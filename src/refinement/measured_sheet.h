@@ -8,6 +8,8 @@
 
 // Finds sheets that aren't the printed chart, before corrections are learnt from them.
 
+class TProc;
+
 struct MeasuredPatch {
   std::vector<double> device;    // what was printed
   LabColour expected, measured;  // by the process, and of the sheet
@@ -20,6 +22,11 @@ struct JudgedPatches {
   std::string fault{};  // of too many slips, which are to be measured again
 };
 JudgedPatches JudgePatches(std::span<const MeasuredPatch> patches);
+
+// Labs are measured as they are, or relative to the paper, which is white then. Tells when the patch without
+// ink has the colour that it has the other way. Empty for what is expected, and where both are much alike.
+enum class White { ofLight, ofPaper };
+std::string TellOtherWhite(TProc& press, White expected, const LabColour& paper);
 
 // What looks wrong with a sheet, whose patches stand in the order in which the host handed them over. Empty
 // for one that a press can have printed on a bad day.

@@ -9,6 +9,7 @@
 #include "platform/colour/tcgats.h"
 #include "platform/curves/tonecurve.h"
 #include "process/tproc.h"
+#include "refinement/measured_sheet.h"
 #include "refinement/refined_colour.h"
 #include "refinement/refinement_converter.h"
 #include "refinement/tprocrefinement.h"
@@ -83,20 +84,6 @@ class PressToneChanges {
   int count_ = 0;
 };
 
-// Whether the paper counted as white, which that of the press isn't.
-bool IsRelativeTo(TProc* press, const LabColour& paper) {
-  constexpr LabColour kWhite{100, 0, 0};
-  constexpr double kSame = 0.1, kOther = 1;
-  const auto differs = [&](const LabColour& lab, double most) {
-    return std::hypot(lab[0] - kWhite[0], lab[1] - kWhite[1], lab[2] - kWhite[2]) > most;
-  };
-  LabColour ofPress;
-  return press && !differs(paper, kSame) &&
-         press->ToLab(std::vector<double>(press->GetNrInks(), 1.0), ofPress,
-                      {.intent = TQor::RenderingIntent::Absolute}) == 0 &&
-         differs(ofPress, kOther);
-}
-
 }  // namespace
 
 // Presses of other inks tell by their profile what these look like.
@@ -132,9 +119,10 @@ int TProcRefinement::SetLinearizationCurves(const TCgats& measured, const std::v
   const auto ramps = FindInkRamps(*sheet.chart, what_.inks);
   if (const std::string exchanged = FindExchangedInks(*ramps); !exchanged.empty())
     return Refuse(kHere, exchanged);
-  if (!what_.toneTargets && IsRelativeTo(process_.get(), ramps->front()[0]))
-    return Refuse(kHere,
-                  "The colours were measured relative to the paper, and the press tells them as they are.");
+  if (!what_.toneTargets && process_)
+    if (const std::string other = TellOtherWhite(*process_, White::ofLight, ramps->front()[0]);
+        !other.empty())
+      return Refuse(kHere, other);
   if (const std::string passed = TellSlips(sheet.slips); !passed.empty()) Warn(kHere, passed);
   if (what_.toneTargets) {
     using enum ToneCorrection::Steps;
