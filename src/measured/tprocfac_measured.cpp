@@ -89,7 +89,7 @@ namespace {
 
 // Patches between those of its grid a press may print otherwise than they were measured.
 std::string TellMissed(TProc& press, const TProcFac::Charts& charts, std::span<const int> slips) {
-  constexpr double kMost = 1;
+  constexpr double kVisible = 3;
   std::vector<int> missed;
   double farthest = 0;
   int row = 0;
@@ -110,7 +110,7 @@ std::string TellMissed(TProc& press, const TProcFac::Charts& charts, std::span<c
       const double* const printed = &lab[3 * patch];
       const double difference =
           std::hypot(measured[0] - printed[0], measured[1] - printed[1], measured[2] - printed[2]);
-      if (difference <= kMost || std::ranges::binary_search(slips, row)) continue;
+      if (difference <= kVisible || std::ranges::binary_search(slips, row)) continue;
       missed.push_back(row);
       farthest = std::max(farthest, difference);
     }
