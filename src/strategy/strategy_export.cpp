@@ -41,7 +41,6 @@ class Packing {
 
   // Nothing, with the error in the strategy.
   std::optional<StrategyArchive> Pack() {
-    if (strategy_.GetName().empty()) return Fail("No name defined - cannot export");
     if (IsCloudCache(strategy_)) return Fail("Cannot export cloud color strategies");
     archive_.type = strategy_.GetType();
     archive_.text = ExportToStream(strategy_);

@@ -116,7 +116,6 @@ int TColTransf::Save(std::string_view name, std::string_view area) {
     const bool isKept = link->exists && former.Is(settings_.linkProduct, link->name);
     if (place && !place->IsReadOnly() && !isKept) links->DeleteProcLink(former.product, former.name);
   }
-  if (name_.empty()) SetName(name);
   if (!EqualsCi(name, name_)) return 0;
   settings_.linkName = link->name;
   cachedLink_.reset();

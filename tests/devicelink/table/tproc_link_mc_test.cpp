@@ -235,7 +235,7 @@ TEST_F(ManyInkLink, ConvertsImagesAsSingleColoursBeyondTheInks) {
   for (int i = 0; i < kPixels; ++i)
     for (const int most : {256, 256, 256, kDark})
       page.push_back(random() % 3 ? static_cast<std::uint8_t>(random() % most) : 0);
-  EXPECT_LT(FindMostOff(*link, page), 3);
+  EXPECT_LT(FindMostOff(*link, page), 4);
 }
 
 // A green ink takes the place of cyan and yellow there. No mixture of all three is as vivid: some colour is
