@@ -1,13 +1,14 @@
 // Images of 8-bit pixels through byte tables, against Little CMS with the same profiles and pixels.
 //
 // Prints a line for each case: its name, millions of pixels a second of the engine and of the peer, their
-// ratio.
+// ratio. The last ones are tables that grow, against the same ones whole.
 
 #include <lcms2.h>
 
 #include <cmath>
 #include <cstring>
 #include <iostream>
+#include <numeric>
 #include <random>
 #include <string>
 
@@ -187,6 +188,31 @@ void CompareWithCopy(const Comparison& comparison, const md_tetrab& table, std::
       [&] { std::memcpy(copy.data(), image.data(), copy.size()); });
 }
 
+// What it costs to look for missing vertices where there are none.
+void CompareWithWhole(const Comparison& comparison, int inputs, int outputs, int points) {
+  md_tetrab table(inputs, outputs, points, PointsOfTable::even);
+  const auto vertices = md_tetrab_dataptr(table);
+  std::iota(vertices.begin(), vertices.end(), 0);
+
+  constexpr std::size_t kSize = 250'000;
+  const Bytes image = MakeImage(inputs, kSize, 8, Layout::Planar);
+  Bytes printed(outputs * kSize);
+  std::vector<const std::uint8_t*> in;
+  std::vector<std::uint8_t*> out;
+  for (int i = 0; i < inputs; ++i) in.push_back(&image[i * kSize]);
+  for (int j = 0; j < outputs; ++j) out.push_back(&printed[j * kSize]);
+  std::vector<std::uint32_t> pixels(kSize);
+  std::vector<std::uint16_t> places(4 * kSize);
+  md_tetrab_missing missing{.pixels = pixels.data(), .places = {}};
+  for (int i = 0; i < 4; ++i) missing.places[i] = &places[i * kSize];
+  const std::string name =
+      std::to_string(inputs) + " inputs, " + std::to_string(outputs) + " outputs, a table that grows";
+  comparison.Run(
+      name.c_str(), kSize,
+      [&] { md_tetrab_interp(table, in.data(), 1, out.data(), 1, kSize, nullptr, 0, missing); },
+      [&] { md_tetrab_interp(table, in.data(), 1, out.data(), 1, kSize); });
+}
+
 }  // namespace
 
 int main(int argc, char** argv) {
@@ -204,5 +230,9 @@ int main(int argc, char** argv) {
     const auto table = SampleTable(inputs, points);
     for (const Layout layout : {Layout::Planar, Layout::Packed})
       CompareWithPeer(comparison, *table, 250'000, 0, layout, Threads::One);
+  }
+  for (const int outputs : {3, 4, 7}) {
+    CompareWithWhole(comparison, 3, outputs, 65);
+    CompareWithWhole(comparison, 4, outputs, 31);
   }
 }

@@ -2,7 +2,9 @@
 // them, finds how much ink it takes and sends a page there that was made for another press. Writes a PNG with
 // the page as it is printed without the limitation, and with it, and beside it the last measurements.
 
+#include <tqor/black_generation.h>
 #include <tqor/cgats.h>
+#include <tqor/devicelink.h>
 #include <tqor/inklimit.h>
 #include <tqor/process.h>
 
@@ -78,21 +80,36 @@ std::uint8_t ToByte(double part) {
   return static_cast<std::uint8_t>(std::lround(255 * std::clamp(part, 0.0, 1.0)));
 }
 
-// Separates a photograph for the press.
-void PaintPhotograph(Page& page, const std::shared_ptr<TProc>& press) {
-  const Numbers labs = Photograph(kWidth, kPhotograph);
-  Numbers device(std::size_t{kInks} * kWidth * kPhotograph);
-  Require(TQor_ProcFromLAB(press, true, labs.data(), device.data(), nullptr, nullptr, {}, {},
-                           kWidth * kPhotograph, nullptr, TQor::CmykPolicy::Always, 0,
-                           TQor::BlackGeneration::Separation, true) == 0,
-          "The photograph cannot be separated.");
-  std::ranges::transform(device, page.bytes.begin(), [](double value) { return ToByte(1 - value); });
+std::vector<std::uint8_t> Show(const std::shared_ptr<TProc>& screen, const Numbers& labs) {
+  Numbers colours(labs.size());
+  Require(TQor_ProcFromLAB(screen, true, labs.data(), colours.data(), nullptr, nullptr, {}, {},
+                           static_cast<int>(labs.size() / 3), nullptr, {}, 0, TQor::BlackGeneration::None,
+                           false) == 0,
+          "The screen shows nothing.");
+  std::vector<std::uint8_t> bytes(colours.size());
+  std::ranges::transform(colours, bytes.begin(), ToByte);
+  return bytes;
+}
+
+// Separates a photograph for the press. Shadows that it can't print so dark stay apart.
+void PaintPhotograph(Page& page, const std::shared_ptr<TQorLibrary>& library,
+                     const std::shared_ptr<TProc>& screen, const std::shared_ptr<TProc>& press) {
+  const auto rgb = Show(screen, Photograph(kWidth, kPhotograph));
+  const auto link = TQor_ProcLinkNew(library, "dorvu", screen, press,
+                                     {.inNoInk = 255,
+                                      .inSolid = 0,
+                                      .gcr = TQor_ProcLinkGCRParFind(library, "GCR medium"),
+                                      .blackPointCompensation = true});
+  Require(
+      TQor_ProcLinkConvertAligned(link, rgb.data(), 3, page.bytes.data(), kInks, kWidth * kPhotograph) == 0,
+      "The photograph cannot be separated.");
 }
 
 // A photograph, then ramps of each ink and of dark colours with much of it.
-Page MakePage(const std::shared_ptr<TProc>& press) {
+Page MakePage(const std::shared_ptr<TQorLibrary>& library, const std::shared_ptr<TProc>& screen,
+              const std::shared_ptr<TProc>& press) {
   Page page(kWidth, kHeight, kInks);
-  PaintPhotograph(page, press);
+  PaintPhotograph(page, library, screen, press);
   constexpr Page::Colour kRamps[]{{1}, {0, 1}, {0, 0, 1}, {0, 0, 0, 1}, {1, 1}, {1, 1, 1}, {1, 1, 1, 1}};
   constexpr double kMargin = 24, kStep = 28, kLength = kWidth - 2 * kMargin;
   for (std::size_t i = 0; i < std::size(kRamps); ++i)
@@ -117,17 +134,6 @@ Numbers Print(const Press& press, const Page& page) {
   return press.PrintOnWhite(device);
 }
 
-std::vector<std::uint8_t> Show(const std::shared_ptr<TProc>& screen, const Numbers& labs) {
-  Numbers colours(labs.size());
-  Require(TQor_ProcFromLAB(screen, true, labs.data(), colours.data(), nullptr, nullptr, {}, {},
-                           static_cast<int>(labs.size() / 3), nullptr, {}, 0, TQor::BlackGeneration::None,
-                           false) == 0,
-          "The screen shows nothing.");
-  std::vector<std::uint8_t> bytes(colours.size());
-  std::ranges::transform(colours, bytes.begin(), ToByte);
-  return bytes;
-}
-
 double MostInkOf(const Page& page) {
   int most = 0;
   for (auto pixel = page.bytes.begin(); pixel != page.bytes.end(); pixel += kInks)
@@ -146,7 +152,7 @@ int main(int count, char** arguments) try {
   Press press(coated, {.gain = 0.1, .mostOfInk = {0.85, 1, 1, 0.95}, .mostInk = 3});
 
   const Limit limit = FindLimits(library, press, std::string(arguments[2]) + ".txt");
-  const Page page = MakePage(coated), limited = Convert(limit, page);
+  const Page page = MakePage(library, screen, coated), limited = Convert(limit, page);
   constexpr int kGap = 20;
   Page both(2 * kWidth + 3 * kGap, kHeight + 2 * kGap, kInks);
   both.Place(page, kGap, kGap);

@@ -34,10 +34,13 @@ constexpr const char* kUsage =
     R"(tqor_repository serve --store STORE --listen ADDRESS --certificate FILE --key FILE
     serves https at an address like 0.0.0.0:443 or [::1]:8443, and logs who does what. When it is told to stop
     (SIGTERM), requests that have begun get half a minute. SIGHUP reads a new certificate. Without one it serves
-    http, to this machine alone
+    http, to this machine alone. A proxy in front of it passes on bodies of 900 MB and the header Authorization,
+    and from this machine X-Forwarded-For, which is logged
 tqor_repository account --store STORE NAME COMPANY-CODE [standard]
-    prints account and repository identifiers. Everybody who is signed in reads a standard account
-tqor_repository user --store STORE FIRST-NAME LAST-NAME E-MAIL      prints the user's identifier
+    prints account and repository identifiers, of the account that has the name, if there is one. Everybody who is
+    signed in reads a standard account
+tqor_repository user --store STORE FIRST-NAME LAST-NAME E-MAIL
+    prints the user's identifier, of the one who has the address, if there is one
 tqor_repository equipment --store STORE NAME KIND                   the same for a printer or another device
 tqor_repository member --store STORE ACCOUNT USER ROLE              owner, superuser, user, readonly or none
 tqor_repository token --store STORE USER DAYS                       prints a new token
@@ -55,7 +58,8 @@ object is its owner, unless he becomes "readonly". Somebody who is given a role 
 
 STORE is the absolute path of a folder on a local disk, which hosts on this machine may use as their cloud
 domain; others take the server's address. The first account makes it. Whoever copies it takes all of its files,
-while no program uses them.
+while no program uses them. This copies it at any time, and BACKUP is a store, too:
+    sqlite3 STORE/repository.sqlite "VACUUM INTO 'BACKUP/repository.sqlite'"
 Or it is a PostgreSQL database, for several servers: postgresql://USER@HOST/DATABASE. Its password belongs into the
 file ~/.pgpass, or another one that PGPASSFILE names, as HOST:PORT:DATABASE:USER:PASSWORD, and not into the command:
 everybody on this machine can read that.

@@ -92,7 +92,8 @@ TQOR_EXPORT bool TQor_CachedCloudColorObjectHasLocalChanges(std::shared_ptr<TQor
 TQOR_EXPORT bool TQor_CachedCloudColorObjectSetHasEditRights(std::shared_ptr<TQorLibrary> library,
                                                              const std::string& name,
                                                              TQor::Cloud::ColorObjectType type, bool rights);
-// With the presses, ink books and curves that it needs: a newer one of them makes it outdated, too.
+// With the presses, ink books and curves that it needs: where the repository has another one of them, it is
+// outdated, too.
 TQOR_EXPORT bool TQor_ColorObjectIsUpToDateWithCloud(std::shared_ptr<TQorLibrary> library,
                                                      const std::string& name,
                                                      TQor::Cloud::ColorObjectType type);
@@ -118,15 +119,19 @@ using TQor_CloudProgress = std::function<bool(int percent)>;
 //
 // Strategies and curves bring the presses, ink books and curves that they need as the repository has them
 // now, also when they are up to date themselves. What the user may not read comes as it was when they were
-// published. A press that only came along, and was published since, is a copy of its own afterwards. What
-// came along and was changed here can be published once it is fetched by itself: KeepLocal keeps the changes,
-// unless others have published theirs meanwhile.
+// published. A press that only came along, and was published since, is a copy of its own afterwards. What the
+// library had before, and is the same, becomes a copy with them. Where it has another one, the options
+// decide, and the message names it. What came along and was changed here can be published once it is fetched
+// by itself: KeepLocal keeps the changes, unless others have published theirs meanwhile.
 //
 // Somebody else may have removed the shared object of a copy. Then the copy becomes an ordinary local object,
 // which can be published anew. The first call that needs the shared one finds out, and tells so: updates
 // answer NotFound, or CloudIdMismatch when another object has its name by now, and changes
 // CloudObjectNotFound. What only came along stays as it is, and the message names it.
 
+// What the library has of its own under that name, made here or got in an archive, becomes a copy when it is
+// the same. Another one stays, which LocalObjectExists tells, unless the options let the repository's take
+// its place.
 TQOR_EXPORT std::pair<TQor::Cloud::DownloadResult, std::string> TQor_DownloadColorObjectFromCloud(
     std::shared_ptr<TQorLibrary> library, const TQor::Cloud::TColorObjectTypeNameAndUBA& key,
     const TQor::Cloud::TDownloadOptions& options, const TQor_CloudProgress& progress);

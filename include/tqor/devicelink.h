@@ -16,12 +16,14 @@
 //   const auto link = TQor_ProcLinkNew(library, "dorvu", TQor_ProcDBNew(library, "srgb.icc"), press,
 //                                      {.inNoInk = 255,
 //                                       .inSolid = 0,
-//                                       .gcr = TQor_ProcLinkGCRParFind(library, "GCR medium")});
+//                                       .gcr = TQor_ProcLinkGCRParFind(library, "GCR medium"),
+//                                       .blackPointCompensation = true});
 //   TQor_ProcLinkConvertAligned(link, picture, 3, printed, 4, pixels);
 //
 // The set lets black hold the greys. Without one, and without a profile that has its own black, they are made
 // of cyan, magenta and yellow alone, which a little more gain tints, and shadows take up to 400 percent of
-// ink.
+// ink. Matched black points keep the shadows apart: without, all that is darker than the press prints as one
+// black, which on uncoated paper are the greys up to 70.
 //
 // Threads can share a link: any number of them may convert with it at once.
 //
@@ -75,6 +77,8 @@ struct ProcLinkPar {
 
   std::vector<bool> inkMask{};  // which inks of the destination may be used; empty: all
   std::string refinement{};     // the name of a device-link refinement
+  // Brings the darkest colour of the source to the darkest grey of the destination, and all others in
+  // proportion. Pictures from a screen want it.
   bool blackPointCompensation = false;
   std::shared_ptr<const TCleanColorsSettings> cleanColors{};
   std::int32_t maxCoverage = 0;  // the most ink on a spot, in percent of one solid; 0: any amount

@@ -17,5 +17,5 @@
 // anything before a library is opened; TQOR_ENABLE_DEBUG tells what the engine does besides.
 
 // All errors and warnings of this thread since it last asked, oldest first, a line each; of more than 100 the
-// last ones.
+// first and the last ones.
 TQOR_EXPORT std::string TQor_TakeMessages();

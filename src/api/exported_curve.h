@@ -1,15 +1,11 @@
 #pragma once
 
 #include <exception>
-#include <memory>
-#include <span>
 #include <string>
 #include <utility>
 
 #include "api/exported.h"
 #include "curve/tcurvefactory.h"
-#include "platform/text/words.h"
-#include "tqor/curves.h"
 
 // The frame of the exported functions of curves. Other exported functions answer a failure; these throw it.
 

@@ -1,6 +1,7 @@
 #include "tqor/library.h"
 
 #include <algorithm>
+#include <boost/filesystem/directory.hpp>
 #include <functional>
 #include <optional>
 
@@ -19,6 +20,11 @@ namespace {
 std::string WhyNotOpen(const std::string& root, InitError error) {
   if (error == InitError::OtherCurveRoot)
     return "The library \"" + root + "\" is open with another folder of curves.";
+  boost::system::error_code failure;
+  fs::directory_iterator folder(Ostrel::FromUTF8String(root), failure);
+  for (; !failure && folder != fs::directory_iterator(); folder.increment(failure))
+    if (const fs::path& path = folder->path(); IsDirectory(path / "r") && IsDirectory(path / "w"))
+      return "\"" + root + "\" is no library; there is \"" + Ostrel::ToUTF8String(path) + "\".";
   return "\"" + root +
          "\" is no library that can be opened. To begin one, copy the empty library that is installed in "
          "share/tqor.";

@@ -8,7 +8,6 @@
 #include "measured/patch_check.h"
 #include "measured/tprocdata.h"
 #include "measured/tprocnandk.h"
-#include "platform/files/files.h"
 #include "platform/text/has_index.h"
 #include "process/tprocfac.h"
 

@@ -1,7 +1,5 @@
 #include "tqor/stabilize.h"
 
-#include <algorithm>
-
 #include "api/exported.h"
 #include "strategy/stabilizer/tstabilizepar.h"
 #include "strategy/stabilizer/tstabilizer.h"

@@ -1,7 +1,5 @@
 #include "tqor/strategy_archives.h"
 
-#include <cstring>
-
 #include "api/exported_strategy.h"
 #include "strategy/strategy_transfer.h"
 

@@ -32,12 +32,12 @@ int TQor_ColTransfInitConvert(StrategyHandle strategy, const Inks& inks, const d
         finish(context, output.in.data(), static_cast<int>(output.inStep), output.out.data(),
                static_cast<int>(output.outStep), static_cast<int>(output.count));
       };
-    const int result = s.InitConvert(request);
-    if (result == 0 && isInterleaved != 0 && inStep > std::ssize(inks))
-      s.Warn("TColTransf::InitConvert : Interleaved pixels have " + std::to_string(inks.size()) +
-             " bytes, one for each ink. Those with " + std::to_string(inStep) +
-             " begin without interleaving, and with that step.");
-    return result;
+    // Hosts that convert planes, too, pass the step of these.
+    if (isInterleaved == 0 || inStep <= std::ssize(inks)) return s.InitConvert(request);
+    s.EndConvert(TColTransf::SpotLinks::release);
+    return s.Fail("TColTransf::InitConvert : Interleaved pixels have " + std::to_string(inks.size()) +
+                  " bytes, one for each ink. Those with " + std::to_string(inStep) +
+                  " begin without interleaving, and with that step.");
   });
 }
 

@@ -59,13 +59,10 @@ json TCloudColorObjectMetaData::ToJson() const {
   return result;
 }
 
-bool TCloudColorObjectMetaData::IsUpToDateWith(std::string_view node, std::int64_t date) const {
-  return EqualsCi(node, nodeId) && date <= lastUploaded;
-}
-
-// A publication that was cut off is a step ahead.
-bool TCloudColorObjectMetaData::IsAheadOf(std::uint32_t state, std::int64_t date) const {
-  return date < lastUploaded && state + 1 < objectStateNr;
+bool TCloudColorObjectMetaData::IsUpToDateWith(std::string_view node, std::uint32_t state,
+                                               std::int64_t date) const {
+  const bool isStepAhead = date < lastUploaded && state + 1 >= objectStateNr;  // its publication was cut off
+  return EqualsCi(node, nodeId) && (date == lastUploaded || isStepAhead);
 }
 
 bool IsCopyOf(const std::shared_ptr<const TCloudColorObjectMetaData>& local,

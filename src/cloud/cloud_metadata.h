@@ -30,10 +30,9 @@ struct TCloudColorObjectMetaData {
   nlohmann::json ToJson() const;
 
   bool HasLocalChanges() const { return localModificationDate > lastUploaded; }
-  // Whether the copy is of that node, and has what was published of it last, at that time.
-  bool IsUpToDateWith(std::string_view node, std::int64_t date) const;
-  // Whether its node has gone back to what it was before, as when a backup has taken the repository's place.
-  bool IsAheadOf(std::uint32_t state, std::int64_t date) const;
+  // Whether the copy is of that node, and has what was published of it last, at that time. One that is ahead
+  // has not: a backup has taken the repository's place.
+  bool IsUpToDateWith(std::string_view node, std::uint32_t state, std::int64_t date) const;
 };
 
 // Whether a local object with that record, which may be null, is a copy of the one in a repository. The node

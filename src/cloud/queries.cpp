@@ -31,7 +31,7 @@ const std::vector<::Cloud::Field>& BriefFields() {
   using enum ::Cloud::PropertyType;
   static const auto& fields =
       *new std::vector<::Cloud::Field>(Fields(Attribute,
-                                              {"nodeId", "name", "nodeType", "modificationDate",
+                                              {"nodeId", "state", "name", "nodeType", "modificationDate",
                                                "createdByFirstName", "createdByLastName", "createdByEmail"},
                                               Fields(Plain, {"repo-accountNumber", "repo-repositoryID"})));
   return fields;
@@ -41,7 +41,8 @@ std::vector<::Cloud::Field> DescriptionFields(std::vector<::Cloud::Field> more) 
   using enum ::Cloud::PropertyType;
   return Fields(
       Text, {"caseSensitiveName", "descriptiveName", "contentCreationInfo.lastModifiedDate"},
-      Fields(Attribute, {"nodeId", "name", "createdByFirstName", "createdByLastName", "createdByEmail"},
+      Fields(Attribute,
+             {"nodeId", "state", "name", "createdByFirstName", "createdByLastName", "createdByEmail"},
              std::move(more)));
 }
 

@@ -3,7 +3,6 @@
 #include <initializer_list>
 #include <nlohmann/json_fwd.hpp>
 #include <string>
-#include <utility>
 #include <vector>
 
 #include "platform/cloud/repo_api.h"

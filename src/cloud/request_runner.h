@@ -4,8 +4,6 @@
 #include <optional>
 #include <span>
 #include <string>
-#include <utility>
-#include <vector>
 
 #include "cloud/progress.h"
 #include "platform/cloud/connection.h"

@@ -4,8 +4,6 @@
 #include <functional>
 #include <map>
 #include <memory>
-#include <optional>
-#include <set>
 #include <string>
 #include <utility>
 #include <vector>
@@ -64,7 +62,10 @@ struct TPublished {
 // What was published, or is on its way, but the library cannot keep that.
 inline constexpr const char* kUnnoted = "Error saving metadata";
 
-using TPresentObjects = std::map<std::string, TColorObjectInfo>;  // by their nodes
+struct TPresentObject : TColorObjectInfo {
+  std::uint32_t stateNr = 0;  // of its node
+};
+using TPresentObjects = std::map<std::string, TPresentObject>;  // by their nodes
 
 struct TDownloaded {
   DownloadResult result{};
@@ -94,14 +95,12 @@ class TCloudAPI {
   // ---- finding and fetching: tcloudapi_search.cpp, tcloudapi_list.cpp ----
   // The one object of that name. 404 tells that there is none, and 409 that there are several. Any other
   // status is why the repository does not tell: the object may well be there.
-  using FoundObject = ::Cloud::TResponse<std::shared_ptr<Cloud::TColorObjectInfo>>;
+  using FoundObject = ::Cloud::TResponse<std::shared_ptr<Cloud::TPresentObject>>;
   FoundObject GetColorObjectInfo(const Key& key) const;
   bool ColorObjectExists(const Key& key) const { return GetColorObjectInfo(key).status() == 200; }
-  // Whether the repository tells that it has nothing newer than the local copy with that record.
+  // Whether the repository tells that it has what the local copy with that record has.
   bool IsColorObjectUpToDate(const Key& key,
                              const std::shared_ptr<const TCloudColorObjectMetaData>& local) const;
-  // Whether it lacks what the copy with that record has been sent to it. The date is the shared object's.
-  bool HasGoneBack(const Key& key, const TCloudColorObjectMetaData& local, std::int64_t date) const;
   // Those of these nodes that the user may read, in any account. In the place of one that is gone stands what
   // has its name by now. Null when the repository does not tell.
   std::shared_ptr<const Cloud::TPresentObjects> FindNodes(const std::map<std::string, Key>& nodes) const;

@@ -301,7 +301,7 @@ TPublished<PublishChangesResult> TCloudAPI::PublishColorObjectChanges(const Key&
   constexpr int kMostTries = 10;
   const auto repository = connection_->GetRepoAPI(key.accountInfo.repositoryId);
   TCloudColorObjectMetaData local = copy;
-  std::shared_ptr<const Cloud::TColorObjectInfo> present;
+  std::shared_ptr<const Cloud::TPresentObject> present;
   // Success when these changes may follow what is there.
   const auto look = [&]() -> TPublished<PublishChangesResult> {
     const auto found = GetColorObjectInfo(key);
@@ -310,9 +310,7 @@ TPublished<PublishChangesResult> TCloudAPI::PublishColorObjectChanges(const Key&
     present = found.result();
     if (!EqualsCi(present->nodeId, local.nodeId))
       return {CloudObjectNotFound, "Another cloud color object has that name"};
-    if (present->lastModifiedDate <= local.lastUploaded &&
-        !HasGoneBack(key, local, present->lastModifiedDate))
-      return {};
+    if (local.IsUpToDateWith(present->nodeId, present->stateNr, present->lastModifiedDate)) return {};
     return {NotUpToDate, "Local color object is not up to date with the cloud version"};
   };
   auto seen = look();

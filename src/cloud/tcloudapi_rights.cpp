@@ -3,7 +3,6 @@
 #include <nlohmann/json.hpp>
 
 #include "cloud/cloud_names.h"
-#include "cloud/queries.h"
 #include "cloud/request_runner.h"
 #include "cloud/tcloudapi.h"
 #include "platform/text/fold.h"

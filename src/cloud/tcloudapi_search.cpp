@@ -73,8 +73,9 @@ TCloudAPI::FoundObject TCloudAPI::GetColorObjectInfo(const Key& key) const {
   const auto found =
       FindOne(connection_->GetSearchAPI(), key, Cloud::DescriptionFields(), Cloud::BriefFields());
   if (found.status() != kDone) return {found.status(), found.message()};
-  auto info = std::make_shared<Cloud::TColorObjectInfo>();
+  auto info = std::make_shared<Cloud::TPresentObject>();
   Cloud::ReadDescription(found.result(), *info);
+  info->stateNr = JsonGetOptionalUnsigned(found.result(), "state", 0);
   info->type = key.type;
   static_cast<Account&>(info->accountInfo) = key.accountInfo;
   return FoundObject(std::move(info));
@@ -85,15 +86,8 @@ bool TCloudAPI::IsColorObjectUpToDate(const Key& key,
   if (!local) return false;
   const auto present = GetColorObjectInfo(key);
   return present.status() == kDone &&
-         local->IsUpToDateWith(present.result()->nodeId, present.result()->lastModifiedDate) &&
-         !HasGoneBack(key, *local, present.result()->lastModifiedDate);
-}
-
-bool TCloudAPI::HasGoneBack(const Key& key, const TCloudColorObjectMetaData& local, std::int64_t date) const {
-  if (date >= local.lastUploaded) return false;
-  const auto repository = connection_->GetRepoAPI(GetRepositoryOf(key.accountInfo));
-  const auto node = (*repository.GetNode(Cloud::ColorObjectPath(key.name, key.type)))();
-  return node.status() == kDone && local.IsAheadOf(JsonGetOptionalUnsigned(node.result(), "state", 0), date);
+         local->IsUpToDateWith(present.result()->nodeId, present.result()->stateNr,
+                               present.result()->lastModifiedDate);
 }
 
 std::shared_ptr<const Cloud::TPresentObjects> TCloudAPI::FindNodes(
@@ -114,8 +108,9 @@ std::shared_ptr<const Cloud::TPresentObjects> TCloudAPI::FindNodes(
     for (const json& hit : found.result().hits) {
       const auto type = Cloud::NodeTypeToColorObjectType(TextOf(hit, "nodeType"));
       if (!type) continue;
-      Cloud::TColorObjectInfo& info = (*present)[TextOf(hit, "nodeId")];
+      Cloud::TPresentObject& info = (*present)[TextOf(hit, "nodeId")];
       Cloud::ReadDescription(hit, info);
+      info.stateNr = JsonGetOptionalUnsigned(hit, "state", 0);
       info.type = *type;
       info.accountInfo.accountId = TextOf(hit, "repo-accountNumber");
       info.accountInfo.repositoryId = TextOf(hit, "repo-repositoryID");
@@ -125,7 +120,7 @@ std::shared_ptr<const Cloud::TPresentObjects> TCloudAPI::FindNodes(
     if (present->contains(node)) continue;
     const auto successor = GetColorObjectInfo(key);
     if (successor.status() == kDone) {
-      Cloud::TColorObjectInfo& info = *successor.result();
+      Cloud::TPresentObject& info = *successor.result();
       info.accountInfo = GetUbaInfoForAccount(key.accountInfo.accountId);
       (*present)[node] = (*present)[info.nodeId] = info;
     } else if (!std::ranges::count(kNone, successor.status())) {
@@ -140,10 +135,9 @@ std::shared_ptr<const Cloud::TPresentObjects> TCloudAPI::FindNodes(
 namespace {
 
 std::vector<Field> FieldsOfDownload(const std::vector<::Cloud::Property>& more) {
-  std::vector<Field> fields = Cloud::DescriptionFields(
-      Fields(PropertyType::Attribute, {"state"},
-             Fields(PropertyType::Integer, {"versionNumber", "contentVersion"},
-                    Fields(PropertyType::Plain, {"customContent", "repo-repositoryID"}))));
+  std::vector<Field> fields =
+      Cloud::DescriptionFields(Fields(PropertyType::Integer, {"versionNumber", "contentVersion"},
+                                      Fields(PropertyType::Plain, {"customContent", "repo-repositoryID"})));
   for (const ::Cloud::Property& property : more) fields.emplace_back(property.type, property.name);
   return fields;
 }
@@ -195,8 +189,7 @@ TDownloaded TCloudAPI::DownloadColorObject(
       return {RequestFailed, HttpError("launching query", found.status(), found.message())};
     const json& hit = found.result();
     const auto state = JsonGetOptionalUnsigned(hit, "state", 0);
-    if (local && local->IsUpToDateWith(TextOf(hit, "nodeId"), DateOf(hit)) &&
-        !local->IsAheadOf(state, DateOf(hit)))
+    if (local && local->IsUpToDateWith(TextOf(hit, "nodeId"), state, DateOf(hit)))
       return {UpToDate, "Download changes error - Is up to date"};
     const ::Cloud::UbaInfo account = GetUbaInfoForAccount(key.accountInfo.accountId);
     if (account.IsIncomplete())

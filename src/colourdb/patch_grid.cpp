@@ -115,9 +115,7 @@ void FadePoorSeries(std::vector<TProcDataStructure::SeriesWeight>& grades, doubl
 
 }  // namespace
 
-std::optional<TProcDataStructure> TProcDataStructure::Make(int inks, std::vector<Series> series,
-                                                           int derived) {
-  if (derived < 0 || derived > int(series.size())) return std::nullopt;
+std::optional<TProcDataStructure> TProcDataStructure::Make(int inks, std::vector<Series> series) {
   std::int64_t patches = 0;
   for (const Series& one : series) {
     if (!IsSound(one, inks)) return std::nullopt;
@@ -125,7 +123,6 @@ std::optional<TProcDataStructure> TProcDataStructure::Make(int inks, std::vector
     if (patches > kMostPatches) return std::nullopt;
   }
   TProcDataStructure structure(inks);
-  structure.derived_ = derived;
   structure.series_ = std::move(series);
   structure.Measure();
   return structure;

@@ -50,9 +50,8 @@ class TProcDataStructure {
   explicit TProcDataStructure(int inks) : inks_(inks) {}
 
   // Nothing unless each series has a key for each ink and one primary ink among them, and levels that are
-  // finite, fall strictly within 1 to 0, and are two or more wherever an ink varies. The last `derived`
-  // series are copies of planes of the others, which no stream holds.
-  static std::optional<TProcDataStructure> Make(int inks, std::vector<Series> series, int derived = 0);
+  // finite, fall strictly within 1 to 0, and are two or more wherever an ink varies.
+  static std::optional<TProcDataStructure> Make(int inks, std::vector<Series> series);
 
   int GetNrOfInks() const { return inks_; }
   std::span<const Series> GetSeries() const { return series_; }
@@ -142,7 +141,7 @@ class TProcDataStructure {
   int CountMixedSeries() const;
 
   int inks_ = 0;
-  int derived_ = 0;
+  int derived_ = 0;  // of the last series: copies of planes of the others, which no stream holds
   std::vector<Series> series_;
   std::vector<Extent> extents_;
   int allInkSeries_ = -1;

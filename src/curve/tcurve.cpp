@@ -24,11 +24,6 @@ Mavel::ResourcePtr TCurve::Look() const {
   return OpenFile(GetLibrary()->GetCurveFiles(), {name_, IsReference()});
 }
 
-std::optional<ByteTable> TCurve::GetByteTable(const Mavel::Question& question, int noInk, int solid) {
-  const ToneCurve correction = Mavel::CorrectionFor(GetResourceHandle(), question);
-  return correction ? std::optional(MakeByteTable(correction, noInk, solid)) : std::nullopt;
-}
-
 int TCurve::GetCompensationTable(std::span<double> table, const Mavel::Question& question) {
   const int status = MavelResourceGetCompensationTable(GetResourceHandle(), question, table);
   const double last = std::max<double>(1, table.size() - 1.0);

@@ -3,17 +3,14 @@
 #include <cstdint>
 #include <iosfwd>
 #include <memory>
-#include <optional>
 #include <set>
 #include <span>
 #include <string>
-#include <string_view>
 #include <utility>
 #include <vector>
 
 #include "library/tqorobj.h"
 #include "platform/curves/mavel.h"
-#include "platform/files/files.h"
 #include "tqor/curve.h"
 #include "tqor/referenced_objects.h"
 
@@ -42,10 +39,8 @@ class TCurve : public TQorObj {
   // The same for a look at it: a closed curve stays closed.
   Mavel::ResourcePtr Look() const;
 
-  // What the curve makes of each byte of an image: the correction to print with. Strategies and sets hold one
-  // for each ink, and ask for it. Nothing when there is none.
-  std::optional<ByteTable> GetByteTable(const Mavel::Question& question = {}, int noInk = 0, int solid = 255);
-  // The same for fractions from 0 to 1, where entry i of n belongs to i / (n - 1). 0; or below it a status of
+  // What the curve makes of fractions from 0 to 1, where entry i of n belongs to i / (n - 1): the correction
+  // to print with. Strategies and sets hold one for each ink, and ask for it. 0; or below it a status of
   // mavel.h, and the fractions stay as they are.
   int GetCompensationTable(std::span<double> table, const Mavel::Question& question = {});
   int GetCompensationValue(double value, double& corrected, const Mavel::Question& question = {});

@@ -3,12 +3,10 @@
 
 #include "cloud/object_reference.h"
 #include "curve/tcurve.h"
-#include "curve/tcurvefactory.h"
 #include "exchange/version_record.h"
 #include "ink/database/tinkdatabase.h"
 #include "library/tlibrary.h"
 #include "platform/cloud/values.h"
-#include "platform/text/fold.h"
 
 // What a curve depends on, as the record beside it and a repository have it.
 

@@ -1,8 +1,6 @@
 #pragma once
 
-#include <functional>
 #include <iosfwd>
-#include <map>
 #include <memory>
 #include <optional>
 #include <set>

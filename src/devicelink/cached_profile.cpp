@@ -1,7 +1,6 @@
 #include "devicelink/cached_profile.h"
 
 #include <algorithm>
-#include <array>
 
 #include "devicelink/black/tproc_link_gcr_par.h"
 #include "devicelink/computed_profile.h"

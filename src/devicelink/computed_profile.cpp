@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <numeric>
 #include <sstream>
 
 #include "devicelink/black/tproc_link_gcr_par.h"
@@ -214,8 +213,7 @@ bool MixBlackGradually(TProc& proc, const LinkPipeline& link, const LabGrid& lab
     }
     return 0;
   };
-  const int points = labs.CountPoints();
-  return (link.IsParallel() ? TQor::ParallelFor(change, points, kThreshold) : change(0, points)) == 0;
+  return TQor::ParallelFor(change, labs.CountPoints(), kThreshold) == 0;
 }
 
 bool FillB2A(const ICCProfileRequest& request, TProc& proc, TProcLink& fromLab, const LabGrid& labs,
@@ -228,7 +226,7 @@ bool FillB2A(const ICCProfileRequest& request, TProc& proc, TProcLink& fromLab, 
   tables.device.resize(points * inks);
   tables.gamut.resize(points);
   const auto fill = [&](int first, int end) {
-    const LinkSample sample = link->MakeSample();
+    const LinkSample sample = link->MakeSample(LinkPipeline::Marks::none);
     for (int point = first; point < end; ++point) {
       double quality = 0;
       if (sample(labs.At(point), std::span(tables.device).subspan(point * inks, inks), &quality) != 0)
@@ -237,7 +235,7 @@ bool FillB2A(const ICCProfileRequest& request, TProc& proc, TProcLink& fromLab, 
     }
     return 0;
   };
-  return Sample(request, {FinenessOf(request.resolution).endOfA2B, 100}, points, link->IsParallel(), fill) &&
+  return Sample(request, {FinenessOf(request.resolution).endOfA2B, 100}, points, true, fill) &&
          MixBlackGradually(proc, *link, labs, tables);
 }
 

@@ -8,6 +8,7 @@
 
 #include "devicelink/black/tproc_link_gcr_par.h"
 #include "ink/tprocunified.h"
+#include "platform/numeric/geometry.h"
 #include "separation/ink_refinement.h"
 
 using TQor::BlackGeneration;
@@ -68,17 +69,13 @@ bool LinkPipeline::Conversion::FindColour(std::span<const double> source, ColorO
   return FindLab(colour_, lab);
 }
 
-bool LinkPipeline::Conversion::ConvertLab(ColorIn lab, std::span<double> destination) {
-  return PrintLab(lab, {}, destination) && Refine(destination, destination) && KeepLimit(destination);
-}
-
 bool LinkPipeline::Conversion::ConvertLab(ColorIn lab, double black, std::span<double> destination) {
   // With so much of the other inks, black is not alone.
   std::ranges::fill(colour_, 0.0);
   if (stages_.sourceBlack >= 0) colour_[stages_.sourceBlack] = stages_.passesBlack ? 1 : black;
   if (!PrintLab(lab, colour_, destination)) return false;
   if (stages_.passesBlack) AddBlack(black, destination);
-  return Refine(destination, destination) && KeepLimit(destination);
+  return Refine(destination, destination) && KeepLimit(destination) && Mark(lab, destination);
 }
 
 bool LinkPipeline::Conversion::FindLab(std::span<const double> source, ColorOut lab) const {
@@ -119,24 +116,18 @@ std::array<double, 3> LinkPipeline::Conversion::FindLabOfShown(ColorIn shown, do
   return lab;
 }
 
-bool LinkPipeline::Conversion::ConvertShown(ColorIn shown, double black, std::span<double> destination,
-                                            double* difference) {
-  blackOfSource_ = stages_.passesBlack ? 1 : black;
-  const auto lab = FindLabOfShown(shown, *blackOfSource_);
-  if (!PrintLab(lab, {}, destination)) return false;
-  if (difference) {
-    const auto found = FindDifference(lab, destination);
-    if (!found) return false;
-    *difference = *found;
-  }
-  if (stages_.passesBlack) AddBlack(black, destination);
+bool LinkPipeline::Conversion::ConvertShown(ColorIn shown, std::optional<double> black,
+                                            std::span<double> destination, double* difference) {
+  blackOfSource_ = black && stages_.passesBlack ? 1 : black;
+  const auto lab = FindLabOfShown(shown, blackOfSource_.value_or(1));
+  if (!PrintLab(lab, {}, destination) || !FindDifference(lab, destination, difference)) return false;
+  if (black && stages_.passesBlack) AddBlack(*black, destination);
   if (!Refine(destination, destination)) return false;
-  const std::vector<double> unlimited(destination.begin(),
-                                      difference ? destination.end() : destination.begin());
+  const std::vector<double> unlimited(destination.begin(), destination.end());
   if (!KeepLimit(destination)) return false;
   if (difference && !std::ranges::equal(unlimited, destination))
     *difference = std::numeric_limits<double>::infinity();
-  return true;
+  return Mark(lab, destination);
 }
 
 double LinkPipeline::Conversion::FindBlackOfSource(std::span<const double> source, double least) const {
@@ -150,76 +141,68 @@ std::optional<double> LinkPipeline::Conversion::FindLeastBlack(ColorIn shown) {
   return FitShadows(lab, black_) ? std::optional(BlackOfSet(lab)) : std::nullopt;
 }
 
-std::optional<double> LinkPipeline::Conversion::FindDifference(std::span<const double> source,
-                                                               std::span<const double> device) const {
-  std::array<double, 3> asked;
-  return FindLab(source, asked) ? FindDifference(asked, device) : std::nullopt;
+bool LinkPipeline::Conversion::FindDifference(ColorIn asked, std::span<const double> device,
+                                              double* difference) const {
+  std::array<double, 3> printed;
+  if (!difference) return true;
+  if (!stages_.processes->PrintedToLab(device, printed)) return false;
+  *difference = vect_distance(asked.data(), printed.data(), printed.size());
+  return true;
 }
 
-std::optional<double> LinkPipeline::Conversion::FindDifference(const std::array<double, 3>& asked,
-                                                               std::span<const double> device) const {
-  std::array<double, 3> printed;
-  if (!stages_.processes->PrintedToLab(device, printed)) return std::nullopt;
-  return std::hypot(asked[0] - printed[0], asked[1] - printed[1], asked[2] - printed[2]);
+bool LinkPipeline::Conversion::MarkSource(std::span<const double> source, std::span<double> device) {
+  std::array<double, 3> lab;
+  return stages_.marked == Stages::Marked::none || (FindColour(source, lab) && Mark(lab, device));
+}
+
+// By what the inks reach, whatever else is done on purpose. Paper lies under all other colours, and stays.
+bool LinkPipeline::Conversion::Mark(ColorIn lab, std::span<double> device) {
+  using enum Stages::Marked;
+  constexpr double kSame = 0.01, kBeyond = -0.5;
+  if (stages_.marked == none) return true;
+  double distance = 0;
+  separation_.map.blackValue.reset();
+  if (!GetPaper() || !separation_.FindInks(lab, black_, distance) ||
+      (stages_.limit && !stages_.limit->Apply(black_, distance)))
+    return false;
+  if (vect_distance(GetPaper()->lab.data(), lab.data(), lab.size()) < kSame) return true;
+  if (stages_.marked == (distance < kBeyond ? unprintable : printable)) std::ranges::fill(device, 0.0);
+  return true;
 }
 
 // A table for images may bring black there by itself: where the straight line through its dark greys gets
 // as dark, it has made room already.
-std::optional<LinkPipeline::Conversion::Darkest> LinkPipeline::Conversion::FindDarkest() {
+std::optional<double> LinkPipeline::Conversion::FindDarkest() {
   if (stages_.passesBlack && !IsForImages(stages_.GetPar().intent)) {
     std::ranges::fill(black_, 1.0);
     black_[stages_.black] = 0;
     for (const int ink : stages_.colours) black_[ink] = 0;
-    const auto darkest = FindPrintedLightness();
-    return darkest ? std::optional(Darkest{*darkest, *darkest}) : std::nullopt;
+    return FindPrintedLightness();
   }
   const auto darkest = PrintGrey(0);
   if (!darkest) return std::nullopt;
-  if (!IsForImages(stages_.GetPar().intent)) return Darkest{*darkest, *darkest};
+  // The darkest can have a hue. What is printed for a grey as dark has none.
+  if (!IsForImages(stages_.GetPar().intent)) return PrintGrey(*darkest);
+  constexpr double kShadows = 10;
   const double dark = *darkest + kShadows, light = *darkest + 3 * kShadows;
   const auto printedDark = PrintGrey(dark), printedLight = PrintGrey(light);
   if (!printedDark || !printedLight) return std::nullopt;
-  if (*printedDark >= *printedLight) return Darkest{*darkest, *darkest};
+  if (*printedDark >= *printedLight) return darkest;
   const double asked = dark - (*printedDark - *darkest) * (light - dark) / (*printedLight - *printedDark);
-  return Darkest{*darkest, std::clamp(asked, 0.0, *darkest)};
-}
-
-// Tables print their darkest for black alone, and all else a little lighter. So what becomes the darkest
-// asks for black, and the shadows rise evenly from there. Nothing when the destination fails.
-std::optional<lin_interp_double> LinkPipeline::Conversion::FindAskedInShadows(const Darkest& darkest) {
-  constexpr double kSame = 0.1;  // what is beyond the inks isn't asked for to gain less
-  const double end = darkest.printed + kShadows;
-  lin_interp_double printed, asked;
-  for (int i = 0; i <= kLevelsOfShadows; ++i) {
-    const double L = end * i / kLevelsOfShadows;
-    const auto found = PrintGrey(L);
-    if (!found) return std::nullopt;
-    // The lightest of all that print the darkest: which of the others comes out a trace lighter is chance.
-    if (*found <= darkest.printed + kSame) printed = {};
-    printed.insert(L, *found);
-  }
-  const lin_interp_double askedFor = printed.invert();
-  const double printedEnd = printed.getp(printed.num() - 1).second;
-  for (int i = 0; i <= kLevelsOfShadows; ++i) {
-    const double t = static_cast<double>(i) / kLevelsOfShadows;
-    asked.insert(std::lerp(darkest.asked, end, t),
-                 *askedFor.inter(std::lerp(darkest.printed + kSame, printedEnd, t)));
-  }
-  asked.insert(100, 100);
-  return asked;
+  return std::clamp(asked, 0.0, *darkest);
 }
 
 bool LinkPipeline::Conversion::FindGroundUnderBlack(double& ground, double& tintBeside) {
   constexpr double kLightTint = 0.1;
   // In a narrower one, the steps of a vignette on kraft would show.
   constexpr double kTintOnOtherPaper = 0.12;
-  std::array<double, 3> lab;
+  std::array<double, 3> asked, lab;
   std::ranges::fill(colour_, 1.0);
-  if (!PrintColour(colour_, black_) || !stages_.processes->PrintedToLab(black_, lab)) return false;
+  if (!FindLab(colour_, asked) || !PrintColour(colour_, black_)) return false;
+  if (!stages_.processes->PrintedToLab(black_, lab)) return false;
   ground = std::hypot(lab[0] - 100, lab[1], lab[2]) > kOtherPaper ? 1 : kLightTint;
-  const auto missed = FindDifference(colour_, black_);
-  if (missed && *missed > kOtherPaper) tintBeside = kTintOnOtherPaper;
-  return missed.has_value();
+  if (vect_distance(asked.data(), lab.data(), lab.size()) > kOtherPaper) tintBeside = kTintOnOtherPaper;
+  return true;
 }
 
 bool LinkPipeline::Conversion::FindWaysToBlackAlone(std::vector<double>& ways,
@@ -247,7 +230,6 @@ bool LinkPipeline::Conversion::FindWaysToBlackAlone(std::vector<double>& ways,
 bool LinkPipeline::Conversion::PrintAsAny(ColorIn asked, std::span<const double> source,
                                           std::span<double> device) {
   std::array<double, 3> lab{asked[0], asked[1], asked[2]};
-  lab[0] = stages_.askedInShadows.inter(lab[0]).value_or(lab[0]);
   if (!FitShadows(lab, device)) return false;
   if (!(stages_.profile ? FindInksByProfile(lab, device) : FindInks(lab, source, device))) return false;
   if (stages_.processes->ChangesBlack() && !ChangeBlack(lab, source, device)) return false;

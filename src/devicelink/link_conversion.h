@@ -60,8 +60,6 @@ struct LinkPipeline::Stages {
   const ClassicBlack* GetClassicBlack() const;
   std::unique_ptr<const TSmoothBlack> smoothBlack{};
   std::optional<TBlackPointCompensation> compensation{};
-  // What a compensated lightness asks for in the shadows, where tables print another one.
-  lin_interp_double askedInShadows{};
   std::unique_ptr<const TSpotColorToBlackConverter> spotBlack{};
   std::unique_ptr<const PureBlack> pureBlack{};
   std::vector<double> towardsBlackAlone{};
@@ -79,8 +77,10 @@ struct LinkPipeline::Stages {
   std::shared_ptr<const TProcLinkRefinement> refinement{};
   std::optional<ColorCleaner> refinedBlack{};  // where black alone is kept
   std::optional<ColorCleaner> cleaner{};
-  // Nothing comes after it.
+  // Only marks come after it.
   std::optional<LimitedInks> limit{};
+  // For a look at a page: such colours become solids of all inks.
+  enum class Marked { none, unprintable, printable } marked = Marked::none;
 };
 
 // One thread's way through the stages. The first ones are used already while the others are made.
@@ -103,7 +103,6 @@ class LinkPipeline::Conversion {
   bool FindColour(std::span<const double> source, ColorOut lab);
 
   // By the Lab that FindLab tells.
-  bool ConvertLab(ColorIn lab, std::span<double> destination);
   bool ConvertLab(ColorIn lab, double black, std::span<double> destination);
 
   // The Lab on the paper that a colour of the source is to have.
@@ -117,25 +116,24 @@ class LinkPipeline::Conversion {
   const std::optional<Stages::Paper>& GetPaper() const;
   std::array<double, 3> FindLabOfShown(ColorIn shown, double sourceBlack = 1) const;
 
-  // With what FindBlackOfSource tells.
-  bool ConvertShown(ColorIn shown, double black, std::span<double> destination, double* difference);
+  // With what FindBlackOfSource tells, unless nothing is known but the colour.
+  bool ConvertShown(ColorIn shown, std::optional<double> black, std::span<double> destination,
+                    double* difference);
 
   // What is to be known of the black of a source beside its colour, which cannot do with more than `least`.
   double FindBlackOfSource(std::span<const double> source, double least) const;
   std::optional<double> FindLeastBlack(ColorIn shown);
 
-  // Between the colour that is asked for and the one that is printed.
-  std::optional<double> FindDifference(std::span<const double> source, std::span<const double> device) const;
-  std::optional<double> FindDifference(const std::array<double, 3>& asked,
-                                       std::span<const double> device) const;
+  // Between the colour that is asked for and the one that is printed, unless null.
+  bool FindDifference(ColorIn asked, std::span<const double> device, double* difference) const;
+
+  // Whatever has been found for the colour.
+  bool MarkSource(std::span<const double> source, std::span<double> device);
+  bool Mark(ColorIn lab, std::span<double> device);
 
   // ---- for the making of later stages ----
-  struct Darkest {
-    double printed;
-    double asked;  // the lightness that is to become it
-  };
-  std::optional<Darkest> FindDarkest();
-  std::optional<lin_interp_double> FindAskedInShadows(const Darkest& darkest);
+  // The lightness to ask for to get the darkest grey.
+  std::optional<double> FindDarkest();
 
   // Where it looks like the paper, black alone is clean from light tints on. Where the press can't print the
   // ground, black alone shows another one, such as kraft: only its nearest neighbours go with it.
@@ -146,8 +144,7 @@ class LinkPipeline::Conversion {
   bool FindWaysToBlackAlone(std::vector<double>& ways, std::vector<std::array<double, 3>>& ofColours);
 
  private:
-  static constexpr int kLevelsOfBlack = 100, kInksWithBlack = 4, kLevelsOfShadows = 40;
-  static constexpr double kShadows = 10;  // how far above the darkest they reach
+  static constexpr int kLevelsOfBlack = 100, kInksWithBlack = 4;
 
   // The paper as any other colour.
   bool PrintAsAny(ColorIn asked, std::span<const double> source, std::span<double> device);

@@ -7,6 +7,7 @@
 #include "devicelink/link_conversion.h"
 #include "devicelink/tproc_link_entry.h"
 #include "ink/tprocunified.h"
+#include "library/tconfig.h"
 #include "library/tlibrary.h"
 #include "platform/text/messages.h"
 
@@ -33,13 +34,6 @@ bool TakeRefinement(const TProcLinkPar& par, std::shared_ptr<const TProcLinkRefi
   return true;
 }
 
-// Threads that convert find the inks of both known. Whoever waits for them may hold the library, which reads
-// the names of inks anew after a change.
-bool IsParallel(const TProcLinkPar& par) {
-  for (const auto& proc : {par.source, par.destination}) proc->GetCmykInks();
-  return par.source->SupportsParallelConversion() && par.destination->SupportsParallelConversion();
-}
-
 }  // namespace
 
 LinkPipeline::LinkPipeline(std::unique_ptr<const Stages> stages) : stages_(std::move(stages)) {}
@@ -62,6 +56,9 @@ std::shared_ptr<const LinkPipeline> LinkPipeline::MakeForKnown(const TProcLinkPa
 bool LinkPipeline::Begin() const { return BeginStages(*stages_); }
 
 bool LinkPipeline::BeginStages(const Stages& stages) {
+  // Threads that convert find the inks of both known. Whoever waits for them may hold the library, which
+  // reads the names of inks anew after a change.
+  for (const auto& proc : {stages.GetPar().source, stages.GetPar().destination}) proc->GetCmykInks();
   stages.GetClassicBlack();
   if (stages.smoothBlack) stages.smoothBlack->GetBlackOfDarkest();
   return !stages.keepsPaper || Conversion(stages).GetPaper();
@@ -88,6 +85,8 @@ bool LinkPipeline::MakeStages(Stages& stages) {
   stages.passesBlack = par.blackMap == BlackGeneration::Black;
   stages.blackAlone = par.GetBlackAlone();
   if (auto limit = MakeCoverageLimit(processes)) stages.limit.emplace(*std::move(limit));
+  if (par.destination->IsPrintProc())
+    stages.marked = Stages::Marked{GetSetting(*par.GetLibrary(), Settings::kVisualizeGamut)};
   if (!TakeRefinement(par, stages.refinement)) return false;
   if (stages.refinement && stages.blackAlone == BlackAlone::kept) {
     const LinkSample refine = [&](std::span<const double> printed, std::span<double> refined, double*) {
@@ -116,10 +115,7 @@ bool LinkPipeline::MakeStages(Stages& stages) {
     const auto ofSource = FindDarkestOfSource(par, par.intent);
     const auto darkest = Conversion(stages).FindDarkest();
     if (!ofSource || !darkest) return false;
-    stages.compensation.emplace(*ofSource, darkest->asked);
-    auto asked = Conversion(stages).FindAskedInShadows(*darkest);
-    if (!asked) return false;
-    stages.askedInShadows = *std::move(asked);
+    stages.compensation.emplace(*ofSource, *darkest);
   }
   if (TSpotColorToBlackConverter::IsNeeded(processes)) {
     stages.spotBlack =
@@ -150,7 +146,7 @@ bool LinkPipeline::MakeCleaner(Stages& stages) {
   };
   const double most = stages.limit ? stages.limit->GetMost() : par.destination->GetNrInks();
   auto cleaner = ColorCleaner::Make(
-      par, {.print = PrintBySample(par, makeSample, ::IsParallel(par)),
+      par, {.print = PrintBySample(par, makeSample, true),
             .mostInk = most,
             .solids = par.KeepsLabs() ? ColorCleaner::Solids::kept : ColorCleaner::Solids::matched});
   if (!cleaner) return false;
@@ -160,19 +156,18 @@ bool LinkPipeline::MakeCleaner(Stages& stages) {
 
 const LinkProcesses& LinkPipeline::GetProcesses() const { return *stages_->processes; }
 
-bool LinkPipeline::IsParallel() const { return ::IsParallel(stages_->GetPar()); }
+LinkSample LinkPipeline::MakeSample(Marks marks) const { return MakeSampleInOrder(marks).convert; }
 
-LinkSample LinkPipeline::MakeSample() const { return MakeSampleInOrder().convert; }
-
-LinkPipeline::SampleInOrder LinkPipeline::MakeSampleInOrder() const {
+LinkPipeline::SampleInOrder LinkPipeline::MakeSampleInOrder(Marks marks) const {
   const auto conversion = std::make_shared<Conversion>(*stages_);
-  const auto convert = [conversion](std::span<const double> source, std::span<double> destination,
-                                    double* quality) {
-    if (!conversion->Convert(source, destination)) return -1;
-    if (!quality) return 0;
-    const auto difference = conversion->FindDifference(source, destination);
-    if (difference) *quality = -*difference;
-    return difference ? 0 : -1;
+  const auto convert = [conversion, marks](std::span<const double> source, std::span<double> destination,
+                                           double* quality) {
+    std::array<double, 3> lab;
+    if (!conversion->Convert(source, destination) || (quality && !conversion->FindLab(source, lab)) ||
+        !conversion->FindDifference(lab, destination, quality))
+      return -1;
+    if (quality) *quality = -*quality;
+    return marks == Marks::none || conversion->MarkSource(source, destination) ? 0 : -1;
   };
   return {convert, [conversion](std::span<const double> colours) { conversion->Expect(colours); }};
 }
@@ -202,23 +197,15 @@ LinkPipeline::ColourSample LinkPipeline::MakeColourSample() const {
 LinkPipeline::PrintSample LinkPipeline::MakePrintSample() const {
   return [conversion = std::make_shared<Conversion>(*stages_)](
              ColorIn lab, double black, std::span<double> destination, double* difference) {
-    if (!conversion->ConvertLab(lab, black, destination)) return false;
-    if (!difference) return true;
-    const auto found = conversion->FindDifference({lab[0], lab[1], lab[2]}, destination);
-    *difference = found.value_or(0);
-    return found.has_value();
+    return conversion->ConvertLab(lab, black, destination) &&
+           conversion->FindDifference(lab, destination, difference);
   };
 }
 
 LinkPipeline::ShownSample LinkPipeline::MakeShownSample() const {
   return [conversion = std::make_shared<Conversion>(*stages_)](ColorIn shown, std::span<double> destination,
                                                                double* difference) {
-    const auto lab = conversion->FindLabOfShown(shown);
-    if (!conversion->ConvertLab(lab, destination)) return false;
-    if (!difference) return true;
-    const auto found = conversion->FindDifference(lab, destination);
-    *difference = found.value_or(0);
-    return found.has_value();
+    return conversion->ConvertShown(shown, {}, destination, difference);
   };
 }
 

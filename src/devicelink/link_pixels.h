@@ -4,7 +4,6 @@
 #include <cstddef>
 #include <cstdint>
 #include <functional>
-#include <memory>
 #include <span>
 #include <stop_token>
 #include <vector>
@@ -48,17 +47,6 @@ class LinkConverter {
   virtual void Keep() const {}
   // 0, or -1 when a colour fails or the job ends meanwhile.
   virtual int Convert(const LinkPixels& pixels) const = 0;
-  // Other inks were printed over those of the pixels, and `out` has them all. Images can have a colour by
-  // other inks than it has alone, which shows then: they get what is seen there with those of single colours.
-  // Planes have no gaps. It answers as Convert does.
-  using Amounts = std::span<const std::uint8_t* const>;
-  struct Overprints {
-    // What there is of each ink, from 0 to 255, where the link prints nothing, and where all of its inks are
-    // solid: less than 255 under others that hide them. None where nothing does.
-    Amounts least, most;
-    Amounts ofLink;  // what it has printed
-  };
-  virtual int MatchOverprints(const LinkPixels&, const Overprints&) const { return 0; }
 };
 
 // Some of the pixels, with the planes that they need.

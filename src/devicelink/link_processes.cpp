@@ -129,11 +129,20 @@ std::unique_ptr<const LinkProcesses> LinkProcesses::Make(const TProcLinkPar& par
   return made;
 }
 
+// Some print black with far less than other dark colours. These lie on the points that tables have.
 double LinkProcesses::FindInkOfTable() const {
+  constexpr int kSteps = 16;
+  const LinkSeparation separation(*this);
   std::vector<double> device(par_.destination->GetNrInks(), 0.0);
-  std::array<double, 3> black{};
-  LinkSeparation(*this).FindColourOfTable(black, device);
-  return std::ssize(device) - std::accumulate(device.begin(), device.end(), 0.0);
+  double most = 0;
+  for (int L = 0; L <= kSteps; ++L)
+    for (int a = 0; a <= kSteps; ++a)
+      for (int b = 0; b <= kSteps; ++b) {
+        std::array lab{100.0 * L / kSteps, 256.0 * a / kSteps - 128, 256.0 * b / kSteps - 128};
+        separation.FindColourOfTable(lab, device);
+        most = std::max(most, std::ssize(device) - std::accumulate(device.begin(), device.end(), 0.0));
+      }
+  return most;
 }
 
 std::optional<TLabSpace> LinkProcesses::FindWhite(TProc& proc, TQor::RenderingIntent intent) const {
@@ -150,13 +159,6 @@ std::optional<TLabSpace> LinkProcesses::FindWhite(TProc& proc, TQor::RenderingIn
 
 int LinkProcesses::GetBlackInk() const {
   return par_.destination->HasCmykBlack() ? par_.destination->GetKInk() : -1;
-}
-
-double LinkProcesses::GetLightnessOfPaper() const {
-  std::array<double, 3> paper{100, 0, 0};
-  onPaper_.LabToXYZ(paper, paper);
-  inLight_.XYZToLab(paper, paper);
-  return paper[0];
 }
 
 bool LinkProcesses::SourceToLab(std::span<const double> device, ColorOut lab) const {

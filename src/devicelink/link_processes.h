@@ -23,7 +23,7 @@ class LinkProcesses {
   bool IsRelative() const { return isRelative_; }
   // Whether the profile's own table still tells which colours are printed, though the link tells their black.
   bool UsesTableForColours() const { return usesTableForColours_; }
-  // That of the link, and of all inks no more than the profile's own table prints for black.
+  // That of the link, and of all inks no more than the profile's own table prints anywhere.
   const MostInk& GetMostInk() const { return mostInk_; }
   bool HasManyInks() const { return hasManyInks_; }
   // Whether there is to be other black than the destination finds: with many inks it may not keep to it.
@@ -33,7 +33,6 @@ class LinkProcesses {
   // The channel of the black that the destination can print in place of its other inks; -1 without one.
   int GetBlackInk() const;
   const TLabSpace& GetLabSpace() const { return onPaper_; }
-  double GetLightnessOfPaper() const;  // in the light
 
   // How much of the vivid colours of this hue others than cyan, magenta and yellow are to print, from 0 to 1:
   // all where these miss what the page has of it.

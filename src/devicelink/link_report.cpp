@@ -1,7 +1,6 @@
 #include "devicelink/link_report.h"
 
 #include <algorithm>
-#include <array>
 #include <cmath>
 #include <cstdlib>
 #include <iostream>

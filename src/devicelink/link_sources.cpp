@@ -8,6 +8,7 @@
 #include "devicelink/tproc_link_entry.h"
 #include "devicelink/tproc_link_refinement.h"
 #include "inkset/ink_matching.h"
+#include "library/tconfig.h"
 #include "library/tlibrary.h"
 #include "platform/text/digests.h"
 #include "process/tprocfac.h"
@@ -51,6 +52,9 @@ std::string DigestOfSources(const TProcLinkPar& par) {
   const auto light = par.illuminant->GetSpectrum()->GetUniformSpectrum();
   content.append(reinterpret_cast<const char*>(light.data()), light.size_bytes());
   if (par.gcr->GetKind() == TProcLinkGCRPar::Kind::Preset) content += " " + par.gcr->GetValuesText();
+  // Where tables mark colours, they are for a look.
+  const int marked = GetSetting(*par.GetLibrary(), Settings::kVisualizeGamut);
+  if (marked != 0 && !par.isUserDefined) content += " " + std::to_string(marked);
   return MD5String(content);
 }
 

@@ -1,7 +1,5 @@
 #pragma once
 
-#include <string_view>
-
 // The settings of device links that a host's request and a link hold in members of the same name. This one
 // list makes links, compares them, and goes into registries, archives and streams: texts in it are names,
 // which are compared in any letter case and stored encoded.

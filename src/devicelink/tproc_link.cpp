@@ -16,7 +16,6 @@
 #include "library/kept_tables.h"
 #include "library/tlibrary.h"
 #include "platform/files/files.h"
-#include "platform/parallel/forks.h"
 #include "platform/text/digests.h"
 #include "platform/text/fold.h"
 #include "platform/text/messages.h"
@@ -50,8 +49,9 @@ struct ExactWay {
   }
   // Good as long as the pipelines.
   LinkSample MakeSample() const {
-    if (!firstFour) return all->MakeSample();
-    return [most = tolerance, printFirst = firstFour->MakeSample(), print = all->MakeSample()](
+    constexpr auto kPlain = LinkPipeline::Marks::none;
+    if (!firstFour) return all->MakeSample(kPlain);
+    return [most = tolerance, printFirst = firstFour->MakeSample(kPlain), print = all->MakeSample(kPlain)](
                std::span<const double> source, std::span<double> destination, double* quality) {
       double negativeDifference;
       if (printFirst(source, destination, &negativeDifference) != 0) return -1;
@@ -75,8 +75,6 @@ class SampleConverter : public LinkConverter {
         way_(std::move(way)) {}
 
   int Convert(const LinkPixels& pixels) const override {
-    std::unique_lock<std::mutex> alone;
-    if (!way_.all->IsParallel()) alone = std::unique_lock(*turn_);
     const LinkSample sample = way_.MakeSample();
     std::vector<std::uint8_t> in(pixels.in.size()), out(pixels.out.size());
     std::vector<double> device(in.size()), printed(out.size());
@@ -98,7 +96,6 @@ class SampleConverter : public LinkConverter {
   const LinkEncoding encoding_;
   const std::uint8_t lowest_, highest_;  // bytes beyond them are no ink or solid, too
   const ExactWay way_;
-  TQor::OfEachProcess<std::mutex> turn_;
 };
 
 }  // namespace

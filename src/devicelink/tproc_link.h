@@ -14,7 +14,6 @@
 #include <string_view>
 #include <type_traits>
 #include <utility>
-#include <vector>
 
 #include "devicelink/link_pipeline.h"
 #include "devicelink/link_pixels.h"

@@ -240,6 +240,13 @@ bool TProcLinkPar::HasManyInks() const {
   return inks > kInksWithBlack;
 }
 
+bool TProcLinkPar::MayExchangeInks() const {
+  const int inks = destination->GetNrInks();
+  for (int ink = 0; ink < inks; ++ink)
+    if (!MayPrint(ink)) return true;
+  return inks > 4;
+}
+
 bool TProcLinkPar::KeepsAmountOfBlack() const {
   // A set tells the black of every colour.
   return source->GetKInk() >= 0 && destination->GetKInk() >= 0 && gcr->IsEmpty() &&

@@ -150,6 +150,9 @@ struct TProcLinkPar {
   TQor::RenderingIntent GetIntentInUse() const;
   // Whether more than four inks may print, so that colours can be had with more or less black in many ways.
   bool HasManyInks() const;
+  // Whether neighbouring colours can have quite different inks: there are more than four, or one may not
+  // print. Greys lie at the edge of the others then, and colours beyond it fold back.
+  bool MayExchangeInks() const;
   // Whether colours are to have as much black as in the source.
   bool KeepsAmountOfBlack() const;
   // Whether colours that look alike get other inks when the source has another amount of black in them.

@@ -195,4 +195,12 @@ bool LookAtInks(const TLibrary& library, ReferencedObject& book) {
   return isAnyNew;
 }
 
+bool HasContentOf(const TLibrary& library, const ReferencedObject& object) {
+  if (object.info.type == ReferencedObjectType::InkBook)
+    return std::ranges::all_of(object.referencedObjects,
+                               [&](const ReferencedObject& ink) { return HasContentOf(library, ink); });
+  const auto found = LibraryObject::Find(library, object.info);
+  return found && EqualsCi(found->GetContentHashAs(object.cloudHash).value_or(""), object.cloudHash);
+}
+
 }  // namespace TQor

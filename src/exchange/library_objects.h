@@ -96,5 +96,7 @@ class LibraryObject {
 bool LookAt(const TLibrary& library, ReferencedObject& object);
 // The same for the inks of a book that was looked at.
 bool LookAtInks(const TLibrary& library, ReferencedObject& book);
+// Whether it is as it was published or downloaded last; of a book the inks that are used.
+bool HasContentOf(const TLibrary& library, const ReferencedObject& object);
 
 }  // namespace TQor

@@ -1,6 +1,5 @@
 #include <sstream>
 
-#include "cloud/cloud_metadata.h"
 #include "cloud/download_data.h"
 #include "curve/tcurvefactory.h"
 #include "exchange/shared_object.h"

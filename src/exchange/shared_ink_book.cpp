@@ -1,6 +1,7 @@
 #include <boost/algorithm/string/join.hpp>
 #include <nlohmann/json.hpp>
 #include <set>
+#include <sstream>
 
 #include "cloud/cloud_metadata.h"
 #include "cloud/download_data.h"
@@ -222,6 +223,21 @@ class SharedInkBook final : public SharedObject {
     if (fetched.data) inks_->WaitForFiles(GetName());
     return fetched;
   }
+  std::string GetStream(TColorObjectDownloadData& shared,
+                        const std::vector<std::string>& inks) const override {
+    const auto arrived = books_->MakeDownloaded(std::move(shared.properties[kBookDocuments]), nullptr);
+    std::ostringstream stream;
+    return arrived && arrived->ToBinaryStream(stream, {}, inks) ? std::move(stream).str() : std::string();
+  }
+  bool IsSameAs(const TColorObjectDownloadData& shared) const override {
+    const auto arrived = books_->MakeDownloaded(shared.properties.at(kBookDocuments), nullptr);
+    const auto lock = inks_->Lock();
+    return arrived && std::ranges::all_of(book_->GetInks(), [&](const InkHandle& ink) {
+             const InkHandle there = arrived->GetInk(ink->GetName());
+             return there && HashOf(*there) == HashOf(*ink) &&
+                    arrived->GetInkGuiName(ink->GetName()) == book_->GetInkGuiName(ink->GetName());
+           });
+  }
   int GetNewestVersion() const override { return TInkBookJson::kNewestVersion; }
   Outcome<DownloadResult> Store(TColorObjectDownloadData& data) const override {
     using enum DownloadResult;
@@ -289,10 +305,10 @@ class SharedInkBook final : public SharedObject {
     }
     return boost::algorithm::join(told, "\n");
   }
-  // Strategies may print with the inks that came with them.
+  // Strategies may print with the inks that came with them, and others with those that were made here.
   std::string FindLostInk(TInkBookJson& arrived) const {
     const auto lock = inks_->Lock();
-    if (!book_ || book_->GetInkBookType() != InkBookType::UsedToBeCloud) return {};
+    if (!book_ || book_->GetInkBookType() == InkBookType::Cloud) return {};
     for (const InkHandle& ink : book_->GetInks())
       if (!arrived.GetInk(ink->GetName())) return ink->GetName();
     return {};

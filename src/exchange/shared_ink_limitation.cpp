@@ -2,7 +2,6 @@
 #include <nlohmann/json.hpp>
 #include <sstream>
 
-#include "cloud/cloud_metadata.h"
 #include "cloud/download_data.h"
 #include "cloud/object_reference.h"
 #include "exchange/shared_object.h"

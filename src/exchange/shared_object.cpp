@@ -16,7 +16,6 @@
 #include "library/tlibrary.h"
 #include "platform/cloud/connection.h"
 #include "platform/cloud/values.h"
-#include "platform/files/locks.h"
 #include "platform/text/digests.h"
 #include "platform/text/fold.h"
 #include "platform/text/json_text.h"
@@ -81,6 +80,16 @@ bool SharedObject::HasLocalChanges() const {
   return copy && copy->HasLocalChanges();
 }
 
+bool SharedObject::IsOwn() const { return Exists() && !GetCopy() && !GetOrigin().wasCopy; }
+
+std::string SharedObject::GetStream(TColorObjectDownloadData& shared, const std::vector<std::string>&) const {
+  return std::move(shared.contentStreams[GetContentName()]);
+}
+
+bool SharedObject::IsSameAs(const TColorObjectDownloadData& shared) const {
+  return Read() == shared.contentStreams.at(GetContentName());
+}
+
 bool SharedObject::SetHasEditRights(bool rights) const {
   if (!GetCopy()) return false;
   GetState().SetEditRights(rights);
@@ -91,7 +100,7 @@ bool SharedObject::IsUpToDate() const {
   const Record copy = GetCopy();
   if (!copy || !TCloudAPI(*library_).IsColorObjectUpToDate(GetKey(copy->accountInfo), copy)) return false;
   const auto record = LoadRecord();
-  return !record || (LookForNews(*record) && record->GetNews().empty());
+  return !record || (LookForNews(*record) && record->IsUpToDate());
 }
 
 std::shared_ptr<SharedObject::VersionRecord> SharedObject::LoadRecord() const {
@@ -425,11 +434,12 @@ Outcome<DownloadResult> SharedObject::TakeOver(const TDownloaded& fetched, const
     return {NewerFormat, "The cloud color object's version is higher than the current zelqor version"};
   if (!GetContentName().empty() && !data.contentStreams.contains(GetContentName()))
     return {ContentStreamMissing, "The required content stream was not found"};
+  if (own == OwnChanges::askedFor && IsOwn() && IsSameAs(data)) own = OwnChanges::givenUp;
   if (own == OwnChanges::askedFor && Exists() && GetOrigin().hasLocalChanges &&
       GetState().CameFrom(*data.metaData))
     own = OwnChanges::mayStay;
   if (own == OwnChanges::askedFor && copy && EqualsCi(data.metaData->nodeId, copy->nodeId) &&
-      copy->IsAheadOf(data.metaData->objectStateNr, data.metaData->lastUploaded))
+      data.metaData->lastUploaded < copy->lastUploaded)
     own = GetState().MayEdit() ? OwnChanges::mayStay : OwnChanges::lost;
 
   const auto store = [&]() -> Outcome<DownloadResult> {
@@ -553,7 +563,8 @@ Outcome<DownloadResult> SharedObject::Decide(const VersionRecord* record,
   using enum DownloadResult;
   using Resolution = ReferencedObjectConflictResolution;
   ReferencedObjectInfo info = ReferencedObject::OfType(ReferencedTypeOf(type_), name_).info;
-  const bool hasChanges = HasLocalChanges() || (Exists() && GetOrigin().hasLocalChanges);
+  const bool isOwn = IsOwn();
+  const bool hasChanges = isOwn || HasLocalChanges() || (Exists() && GetOrigin().hasLocalChanges);
   const bool isChangedHere = own != OwnChanges::givenUp && (own != OwnChanges::askedFor || hasChanges);
   if (isChangedHere) {
     Describe(info);
@@ -565,13 +576,14 @@ Outcome<DownloadResult> SharedObject::Decide(const VersionRecord* record,
   if (ofOwn && *ofOwn == Resolution::UseCloud) own = OwnChanges::givenUp;
   const bool stays = own == OwnChanges::mayStay && ofOwn && *ofOwn == Resolution::KeepLocal;
   if (ofOwn && own != OwnChanges::givenUp && !stays) {
-    const char* const others = own == OwnChanges::mayStay ? ""
+    const char* const others = isOwn || own == OwnChanges::mayStay ? ""
                                : own == OwnChanges::lost
                                    ? ", and the repository has gone back to what it was before"
                                : GetCopy() ? ", and others have published their changes since"
                                            : ", and others may have published theirs since";
-    return {LocalStoreFailed, name_ + " was changed here" + others +
-                                  ": let the repository's take its place, or save it under another name"};
+    return {isOwn ? LocalObjectExists : LocalStoreFailed,
+            name_ + (isOwn ? " is another one here" : " was changed here") + others +
+                ": let the repository's take its place, or save it under another name"};
   }
   if (decided == VersionRecord::Decided::all) return {Success, {}};
   const bool isStrategy = type_ == ColorObjectType::Strategy;
@@ -598,16 +610,34 @@ Outcome<DownloadResult> SharedObject::BringNews(VersionRecord& record,
     const auto object = FindSharedObjectAsStored(*library_, key.type, key.name);
     const Progress part = PartOf(progress, static_cast<int>(100 * i / news.size()),
                                  static_cast<int>(100 * (i + 1) / news.size()));
-    const auto [result, reason] = object->GetCopy()
-                                      ? object->DownloadChanges(decided, part, OwnChanges::givenUp)
-                                      : object->Download(key.accountInfo, decided, part, OwnChanges::givenUp);
+    const auto [result, reason] =
+        IsCopyOf(object->GetCopy(), key, {}) ? object->DownloadChanges(decided, part, OwnChanges::givenUp)
+        : object->IsOwn()                    ? object->BringInto(record, info, key.accountInfo, part)
+                          : object->Download(key.accountInfo, decided, part, OwnChanges::givenUp);
     if (result == UpToDate) continue;
     if (result != Success) all = LinkedObjectsNotUpdated;
     if (!reason.empty()) told.push_back(key.name + ": " + reason);
   }
+  TDownloadOptions quietly;  // nothing prints otherwise for it
+  quietly.updateLinkedStrategies = false;
+  for (const auto& [info, key] : record.GetOwnTwins())
+    FindSharedObjectAsStored(*library_, key.type, key.name)->Download(key.accountInfo, quietly, {});
   record.TakeOverCopies();
   record.ForgetReplaced(resolutions);
   return {all, record.TellNeeded(boost::algorithm::join(told, "\n"))};
+}
+
+Outcome<DownloadResult> SharedObject::BringInto(VersionRecord& record, const ReferencedObjectInfo& info,
+                                                const Account& account, const Progress& progress) const {
+  using enum DownloadResult;
+  const auto fetched = Fetch(account, nullptr, progress);
+  if (fetched.result != Success) return {fetched.result, fetched.message};
+  std::vector<std::string> inks;
+  for (const auto& ink : record.GetReferencedObjectsInfo(ReferencedObjectType::Ink))
+    if (EqualsCi(GetText(ink, ReferencedObjectExtraMetaDataKey::InkBookName), name_))
+      inks.push_back(ink.qorName);
+  const bool isTaken = record.TakePresent(info, GetStream(*fetched.data, inks));
+  return {isTaken ? Success : LocalStoreFailed, {}};
 }
 
 Outcome<DownloadResult> SharedObject::Download(const Account& account, const TDownloadOptions& options,
@@ -617,7 +647,7 @@ Outcome<DownloadResult> SharedObject::Download(const Account& account, const TDo
 
 Outcome<DownloadResult> SharedObject::Download(const Account& account, const TDownloadOptions& options,
                                                const Progress& progress, OwnChanges own) const {
-  if (Exists() && !GetOrigin().wasCopy)
+  if (Exists() && (GetCopy() || IsShipped() || IsOfOldFormat()))
     return {DownloadResult::LocalObjectExists, "Local color object already exists"};
   if (const auto key = Exists() ? GetKey(account) : WithWholeName(*library_, GetKey(account));
       key.name != name_)

@@ -1,6 +1,5 @@
 #include <sstream>
 
-#include "cloud/cloud_metadata.h"
 #include "cloud/cloud_names.h"
 #include "cloud/download_data.h"
 #include "cloud/object_reference.h"
@@ -11,7 +10,6 @@
 #include "inkset/inksettable.h"
 #include "library/tlibrary.h"
 #include "platform/cloud/values.h"
-#include "platform/files/locks.h"
 #include "platform/streams/large_text.h"
 #include "process/tproc_registration.h"
 #include "process/tprocfac.h"
@@ -102,6 +100,12 @@ class SharedProfile final : public SharedObject {
             {"isSpectral", process_->IsSpectral()},
             {"numberOfInks", process_->GetNrInks()},
             {"referencedInkBooks", MakeInkBookReferences(*GetLibrary(), inks)}};
+  }
+  bool IsSameAs(const TColorObjectDownloadData& shared) const override {
+    std::istringstream bytes(shared.contentStreams.at(GetContentName()));
+    const auto press =
+        GetLibrary()->GetProcFac()->MakeProcFromBinaryStream(bytes, GetName(), IfExists::Replace);
+    return press && HashOf(*press) == GetContentHash();
   }
   Outcome<DownloadResult> Store(TColorObjectDownloadData& data) const override {
     using enum DownloadResult;

@@ -27,7 +27,8 @@ struct TCloudColorObjectMetaData;
 
 namespace Cloud {
 struct TDownloadOptions;
-using TPresentObjects = std::map<std::string, TColorObjectInfo>;  // by their nodes
+struct TPresentObject;
+using TPresentObjects = std::map<std::string, TPresentObject>;  // by their nodes
 }  // namespace Cloud
 
 // The area of a library in which a record lies.
@@ -106,14 +107,17 @@ class TReferencedObjectsVersionInfo {
   // Of the shared objects among it, with what they are.
   std::map<std::string, Cloud::TColorObjectTypeNameAndUBA> GetNodes() const;
   // What the questions below go by. Null for none of them.
-  void SetPresentObjects(std::shared_ptr<const Cloud::TPresentObjects> present);
-  // Those of which others have published more since the library got them, each once, in the order in which
-  // they are stored. They are fetched by themselves.
+  void SetPresentObjects(std::shared_ptr<const Cloud::TPresentObjects> present) { present_ = present; }
+  // Those of which the repository has another version than the library, each once, in the order in which they
+  // are stored. They are fetched by themselves.
   struct News {
     ReferencedObjectInfo info;
     Cloud::TColorObjectTypeNameAndUBA key;
   };
   std::vector<News> GetNews() const;
+  bool IsUpToDate() const;  // nor does the library have others under their names
+  // Those that the library has of its own, made here or got in an archive, and that are the same there.
+  std::vector<News> GetOwnTwins();
   // Those that came from there, and that nobody shows the user any more: what has changed since is unknown.
   std::vector<News> GetAbsent() const;
   enum class Absence { removed, hidden };
@@ -157,6 +161,9 @@ class TReferencedObjectsVersionInfo {
                                        const Resolutions& resolutions,
                                        const std::function<bool()>& storeTopObject,
                                        const Cloud::Progress& progress = {});
+  // Takes in one of them as the repository has it now. Inks that the top object doesn't need stay as they
+  // are.
+  bool TakePresent(const ReferencedObjectInfo& info, const std::string& stream);
 
  private:
   fs::path GetFile() const {
@@ -172,7 +179,8 @@ class TReferencedObjectsVersionInfo {
   enum class LinkHere { madeHere, asItCame, cameWithLaterOne };
   LinkHere LookAtLink(const ReferencedObjectInfo& info) const;
   std::string GetNodeOf(const ReferencedObjectInfo& info) const;
-  // What is decided of a copy that can follow its repository, and of what others have changed there.
+  // What is decided of a copy that can follow its repository, and of what has another version there. Nothing
+  // for the library's own that is another one.
   std::optional<ReferencedObjectConflictResolution> DecideShared(const ReferencedObject& object);
   void TellInks(const std::string& press, const std::string& others);
   bool TellOtherUsers(const ReferencedObjectInfo& info);  // false when there are none

@@ -6,6 +6,7 @@
 #include <sstream>
 
 #include "cloud/cloud_state.h"
+#include "cloud/tcloudapi.h"
 #include "curve/tcurvefactory.h"
 #include "devicelink/link_archive.h"
 #include "devicelink/tproc_link_fac.h"
@@ -382,6 +383,25 @@ std::optional<Arrived> ReadAll(const Record& record, const std::map<std::string,
 }
 
 }  // namespace
+
+bool Record::TakePresent(const ReferencedObjectInfo& info, const std::string& stream) {
+  ReferencedObject& object = *Find(info.type, info.qorName);
+  const Cloud::TPresentObject& there = present_->at(info.cloudObjectNodeId);
+  ReferencedObject present = object;
+  present.cloudObjectDate = there.lastModifiedDate;
+  present.info.cloudObjectNodeId = there.nodeId;
+  present.info.cloudObjectStateNr = static_cast<std::int32_t>(there.stateNr);
+  const auto read = MayTake(*this, present) ? ReadArrivedObject(library_, present, stream) : nullptr;
+  {
+    const auto loading = library_->LockLoading();
+    if (!read || !read()) return false;
+  }
+  object = std::move(present);
+  GetReferencedObjectsWithChanges(false);
+  object.SetCloudStateFromLocalState();
+  object.info.contentStreamId.clear();
+  return WriteFile();
+}
 
 void Record::TellInks(const std::string& press, const std::string& others) {
   if (!others.empty()) neededByOthers_.insert(press + " prints with the library's own ink " + others);

@@ -5,6 +5,7 @@
 #include "exchange/shared_object.h"
 #include "exchange/version_record.h"
 #include "library/tlibrary.h"
+#include "platform/text/fold.h"
 
 // What others have published since of the objects that a strategy or a curve depends on.
 
@@ -14,38 +15,41 @@ namespace {
 
 using Record = TReferencedObjectsVersionInfo;
 
-// An object of the library beside the shared one that it was made from.
+// What the library has of a shared object, wherever it got that, beside the object as it is now.
 struct Compared {
-  const Cloud::TColorObjectInfo& there;
-  bool isCopy;    // which follows by itself
-  bool isBehind;  // the repository has more
-  bool isChangedHere;
+  const Cloud::TPresentObject& there;
+  enum class Origin { removed, copy, cameAlong, own } origin;
+  bool isNews;           // the repository has another version
+  bool isAhead;          // an earlier one: a backup has taken its place
+  bool hasLocalChanges;  // as others than the library's own ones know
 };
-// Nothing for what the library has in its own way, and for what the user may not see. What was removed here
-// comes again.
+// Nothing for what is in no repository, and for what the user may not see. What was removed here comes again.
 std::optional<Compared> Compare(const TLibrary& library, const Cloud::TPresentObjects* presentObjects,
                                 const ReferencedObject& object) {
+  using Origin = Compared::Origin;
   const ReferencedObjectInfo& info = object.info;
   if (!presentObjects) return std::nullopt;
   const auto found = presentObjects->find(info.cloudObjectNodeId);
   if (found == presentObjects->end()) return std::nullopt;
-  const Cloud::TColorObjectInfo& there = found->second;
+  const Cloud::TPresentObject& there = found->second;
   const auto local = Cloud::FindSharedObjectAsListed(library, there.type, info.qorName);
   if (!local) return std::nullopt;
-  if (!local->Exists()) return Compared{there, false, true, false};
-  if (const auto copy = local->GetCopy()) {
-    // An account has one object of a name at a time: a copy of another one is of an earlier one.
-    if (!IsCopyOf(copy, {info.qorName, there.type, there.accountInfo}, {})) return std::nullopt;
-    return Compared{there, true, !copy->IsUpToDateWith(there.nodeId, there.lastModifiedDate),
-                    local->HasLocalChanges()};
-  }
-  const auto origin = local->GetOrigin();
-  if (!origin.wasCopy) return std::nullopt;
-  // It came along with others, whose record tells how old it is. Older clients leave that out.
-  const std::int64_t date =
-      object.cloudObjectDate >= 0 ? object.cloudObjectDate : info.contentStreamLastModificationDate;
-  const bool isAnother = there.nodeId != info.cloudObjectNodeId;
-  return Compared{there, false, isAnother || there.lastModifiedDate > date, origin.hasLocalChanges};
+  if (!local->Exists()) return Compared{there, Origin::removed, true, false, false};
+  const auto copy = local->GetCopy();
+  const bool isCopy = IsCopyOf(copy, {info.qorName, there.type, there.accountInfo}, {});
+  const auto state = local->GetOrigin();
+  // The record tells how old the others are. Older clients leave that out.
+  const TCloudColorObjectMetaData known =
+      isCopy ? *copy
+             : TCloudColorObjectMetaData{
+                   .nodeId = info.cloudObjectNodeId,
+                   .objectStateNr = static_cast<std::uint32_t>(std::max(info.cloudObjectStateNr, 0)),
+                   .lastUploaded = object.cloudObjectDate >= 0 ? object.cloudObjectDate
+                                                               : info.contentStreamLastModificationDate};
+  const Origin origin = isCopy ? Origin::copy : state.wasCopy ? Origin::cameAlong : Origin::own;
+  const bool isNews = !known.IsUpToDateWith(there.nodeId, there.stateNr, there.lastModifiedDate);
+  const bool isAhead = EqualsCi(there.nodeId, known.nodeId) && there.lastModifiedDate < known.lastUploaded;
+  return Compared{there, origin, isNews, isNews && isAhead, state.hasLocalChanges};
 }
 
 Cloud::TColorObjectTypeNameAndUBA KeyOf(const ReferencedObjectInfo& info) {
@@ -59,6 +63,19 @@ void Add(std::vector<Record::News>& objects, Record::News object) {
   if (std::ranges::none_of(objects, isSame)) objects.push_back(std::move(object));
 }
 
+// In the order in which they are stored.
+std::vector<Record::News> Select(const Record& record, const Cloud::TPresentObjects* present,
+                                 bool (*fits)(const Compared&)) {
+  std::vector<Record::News> selected;
+  for (const ReferencedObject& object : record.GetReferencedObjects())
+    if (const auto compared = Compare(*record.GetLibrary(), present, object); compared && fits(*compared))
+      Add(selected, {object.info, {object.info.qorName, compared->there.type, compared->there.accountInfo}});
+  std::ranges::stable_sort(selected, {}, [](const Record::News& object) {
+    return std::ranges::find(kOrderOfStoring, object.info.type) - kOrderOfStoring.begin();
+  });
+  return selected;
+}
+
 }  // namespace
 
 std::map<std::string, Cloud::TColorObjectTypeNameAndUBA> Record::GetNodes() const {
@@ -68,22 +85,26 @@ std::map<std::string, Cloud::TColorObjectTypeNameAndUBA> Record::GetNodes() cons
   return nodes;
 }
 
-void Record::SetPresentObjects(std::shared_ptr<const Cloud::TPresentObjects> present) {
-  present_ = std::move(present);
+std::vector<Record::News> Record::GetNews() const {
+  return Select(*this, present_.get(), [](const Compared& object) { return object.isNews; });
 }
 
-std::vector<Record::News> Record::GetNews() const {
-  std::vector<News> news;
-  for (const ReferencedObject& object : referencedObjects_) {
+bool Record::IsUpToDate() const {
+  return std::ranges::none_of(referencedObjects_, [&](const ReferencedObject& object) {
     const auto compared = Compare(*library_, present_.get(), object);
-    if (!compared || !compared->isBehind) continue;
-    const Cloud::TColorObjectInfo& there = compared->there;
-    Add(news, {object.info, {object.info.qorName, there.type, there.accountInfo}});
-  }
-  std::ranges::stable_sort(news, {}, [](const News& object) {
-    return std::ranges::find(kOrderOfStoring, object.info.type) - kOrderOfStoring.begin();
+    const bool isCopy = compared && compared->origin == Compared::Origin::copy;
+    return compared && (compared->isNews || (!isCopy && !HasContentOf(*library_, object)));
   });
-  return news;
+}
+
+std::vector<Record::News> Record::GetOwnTwins() {
+  auto own = Select(*this, present_.get(), [](const Compared& object) {
+    return object.origin == Compared::Origin::own && !object.isNews;
+  });
+  std::erase_if(own, [&](const News& object) {
+    return !HasContentOf(*library_, *Find(object.info.type, object.info.qorName));
+  });
+  return own;
 }
 
 std::vector<Record::News> Record::GetAbsent() const {
@@ -91,9 +112,7 @@ std::vector<Record::News> Record::GetAbsent() const {
   for (const ReferencedObject& object : referencedObjects_) {
     const ReferencedObjectInfo& info = object.info;
     if (!present_ || info.cloudObjectNodeId.empty() || present_->contains(info.cloudObjectNodeId)) continue;
-    const auto local = LibraryObject::Find(*library_, info);
-    const auto origin = local ? local->GetOrigin() : LibraryObject::Origin();
-    if (origin.isCopy || origin.wasCopy) Add(absent, {info, KeyOf(info)});
+    if (LibraryObject::Find(*library_, info)) Add(absent, {info, KeyOf(info)});
   }
   return absent;
 }
@@ -107,26 +126,33 @@ void Record::TellAbsent(const News& object, Absence why) {
 
 std::optional<ReferencedObjectConflictResolution> Record::DecideShared(const ReferencedObject& object) {
   using enum ReferencedObjectConflictResolution;
+  using enum Compared::Origin;
   const auto compared = Compare(*library_, present_.get(), object);
   if (!compared) return std::nullopt;
-  if (!compared->isBehind) return compared->isCopy ? std::optional(KeepLocal) : std::nullopt;
-  if (compared->isChangedHere) ownOnes_[object.info.qorName] = " was changed here";
-  const bool isNeeded = compared->isChangedHere || (!compared->isCopy && TellOtherUsers(object.info));
-  return isNeeded ? Conflict : UseCloud;
+  const auto& [there, origin, isNews, isAhead, hasLocalChanges] = *compared;
+  if (!isNews) return origin == copy ? std::optional(KeepLocal) : std::nullopt;
+  const bool isOwn = origin == own,
+             isChangedHere = isOwn ? !HasContentOf(*library_, object) : hasLocalChanges;
+  if (isOwn || isAhead || isChangedHere)
+    ownOnes_[object.info.qorName] = isAhead ? " is newer here than in the repository"
+                                    : isOwn ? " is another one here"
+                                            : " was changed here";
+  const bool isNeeded = origin != copy && TellOtherUsers(object.info);
+  if (isOwn && isChangedHere) return std::nullopt;
+  return isNeeded || isOwn || isAhead || isChangedHere ? Conflict : UseCloud;
 }
 
 Record::Resolutions Record::DecideNews() {
   Resolutions resolutions;
-  for (const ReferencedObject& object : referencedObjects_) {
-    const auto compared = Compare(*library_, present_.get(), object);
-    if (compared && compared->isBehind) resolutions[object.info] = *DecideShared(object);
-  }
+  for (const auto& [info, key] : GetNews())
+    resolutions[info] =
+        DecideShared(*Find(info.type, info.qorName)).value_or(ReferencedObjectConflictResolution::Conflict);
   return resolutions;
 }
 
 bool Record::FollowsByItself(const ReferencedObject& object) const {
   const auto compared = Compare(*library_, present_.get(), object);
-  return compared && compared->isCopy;
+  return compared && compared->origin == Compared::Origin::copy;
 }
 
 void Record::TakeOverCopies() {
@@ -138,7 +164,8 @@ void Record::TakeOverCopies() {
   bool isAnyTaken = false;
   for (ReferencedObject& object : referencedObjects_) {
     const auto compared = Compare(*library_, present_.get(), object);
-    const bool isAsThere = compared && compared->isCopy && !compared->isBehind && !compared->isChangedHere &&
+    const bool isAsThere = compared && compared->origin == Compared::Origin::copy && !compared->isNews &&
+                           !compared->hasLocalChanges &&
                            std::ranges::none_of(
                                object.referencedObjects, &std::string::empty,
                                [](const ReferencedObject& ink) -> auto& { return ink.info.localHash; });

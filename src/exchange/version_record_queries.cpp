@@ -236,8 +236,7 @@ Record::LinkHere Record::LookAtLink(const ReferencedObjectInfo& info) const {
   for (const ObjectUser& user : link ? link->GetUsers() : std::vector<ObjectUser>()) {
     const auto record = LoadRecordOfCopy(library_, user);
     const auto* const known = record ? FindLink(*record, info, version) : nullptr;
-    if (!known || !EqualsCi(link->GetContentHashAs(known->cloudHash).value_or(""), known->cloudHash))
-      continue;
+    if (!known || !HasContentOf(*library_, *known)) continue;
     if (IsLater(*record->GetVersion(), *version)) return cameWithLaterOne;
     here = asItCame;
   }

@@ -5,7 +5,6 @@
 #include <span>
 #include <vector>
 
-class TLibrary;
 class TProc;
 
 // How much less of an ink takes where others lie already, as in gravure: all of it up to `start`, which is

@@ -28,8 +28,8 @@ class TPit {
   // In percent of ink, as dgcif_get_perc_double: 0, or -1 without a curve.
   int GetPercentage(std::span<double> nominal, std::span<double> printed) const;
 
-  // What prints for each byte of an image, where the codes from `noInk` to `solid` are amounts of ink.
-  ByteTable GetByteTable(int noInk, int solid) const { return MakeByteTable(curve_, noInk, solid); }
+  // What prints for each byte of an image.
+  ByteTable GetByteTable() const { return MakeByteTable(curve_); }
 
   std::ostream& ToBinaryStream(std::ostream& out) const;
   // Null when there is no such block, or it is damaged; that fails the stream.

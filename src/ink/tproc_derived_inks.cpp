@@ -1,4 +1,3 @@
-#include <algorithm>
 
 #include "ink/database/tinkdatabase.h"
 #include "library/tlibrary.h"

@@ -28,9 +28,6 @@ class TProcUnified : public TProc {
   bool IsUnifiedProc() const override { return true; }
   bool IsInkDefined() const override { return true; }
   bool IsIlluminantIndependent() override;
-  bool SupportsParallelConversion() const override {
-    return request_.base && request_.base->SupportsParallelConversion();
-  }
   TQor::OverprintModel GetOverprintModel() override { return request_.inkModel; }
   std::shared_ptr<TCOLOR> GetBackgroundColour() override;
   std::vector<InkHandle> GetInks() override { return request_.inks; }  // as they were given

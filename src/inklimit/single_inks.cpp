@@ -1,7 +1,6 @@
 #include "inklimit/single_inks.h"
 
 #include <algorithm>
-#include <array>
 #include <cmath>
 
 #include "inklimit/rough_colour.h"

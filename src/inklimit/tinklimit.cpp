@@ -11,6 +11,7 @@
 #include "library/tlibrary.h"
 #include "platform/colour/tcgats.h"
 #include "platform/text/has_index.h"
+#include "platform/text/messages.h"
 
 using TQor::InkSet;
 
@@ -63,6 +64,7 @@ InkLimitContent TInkLimit::GetContent() {
 
 std::shared_ptr<const InkLimiter> TInkLimit::GetLimiter() const {
   const std::lock_guard lock(lock_);
+  if (!limiter_) error_mess_fl("TInkLimit : No step is done. TQorIL_SetValuesFromCgats does the first one.");
   return limiter_;
 }
 
@@ -75,9 +77,10 @@ int TInkLimit::InitConvert(InkLimiter::Encoding encoding) {
 }
 
 int TInkLimit::Convert(const LinkPixels& pixels) const {
-  const auto [limiter, encoding] = [this] {
+  const auto limiter = GetLimiter();
+  const auto encoding = [this] {
     const std::lock_guard lock(lock_);
-    return std::pair(limiter_, encoding_);
+    return encoding_;
   }();
   return limiter ? limiter->Convert(pixels, encoding) : -1;
 }

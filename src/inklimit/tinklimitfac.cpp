@@ -3,7 +3,6 @@
 #include <fstream>
 #include <iterator>
 
-#include "cloud/cloud_metadata.h"
 #include "cloud/cloud_state.h"
 #include "inklimit/inklimit_file.h"
 #include "inklimit/inklimit_log.h"

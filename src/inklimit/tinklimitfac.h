@@ -1,7 +1,6 @@
 #pragma once
 
 #include <array>
-#include <functional>
 #include <iosfwd>
 #include <map>
 #include <memory>
@@ -15,8 +14,6 @@
 #include "platform/files/files.h"
 #include "platform/streams/file_packer.h"
 #include "platform/text/fold.h"
-#include "tqor/cloud_objects.h"
-#include "tqor/cloud_operations.h"
 
 // The ink limitations of a library, by name in any letter case.
 //

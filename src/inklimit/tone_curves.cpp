@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <ranges>
 
 #include "cgats/ramps.h"
 #include "inklimit/fitted_curve.h"

@@ -3,7 +3,6 @@
 #include <chrono>
 #include <map>
 #include <memory>
-#include <string>
 
 #include "platform/files/paths.h"
 #include "tqor/library.h"

@@ -18,7 +18,7 @@ inline constexpr Setting kConversionMode{"B2A", "b2aconversionmode", 0};
 // Not 0: images of links over Lab get no inks, but their Lab in the first three planes: L from 0, a and b as
 // signed bytes.
 inline constexpr Setting kDisableB2A{"B2A", "disableB2A", 0};
-// 1 prints all inks where a colour cannot be printed, 2 where it can.
+// 1 prints all inks where a colour of a page cannot be printed, 2 where it can: by all links, with tables.
 inline constexpr Setting kVisualizeGamut{"B2A", "visualizegamut", 0};
 // Not 0: colours far from those that can be printed are interpolated between others.
 inline constexpr Setting kApproximateGamutMapping{"B2A", "approximategamutmapping", 1};

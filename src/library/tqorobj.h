@@ -3,9 +3,19 @@
 #include <memory>
 #include <utility>
 
-#include "platform/colour/tobj.h"
-
 class TLibrary;
+
+// The base of objects that a store of the library hands out, and of such stores.
+class TObj {
+ public:
+  virtual ~TObj() = default;
+};
+
+class TObjFac {
+ public:
+  virtual ~TObjFac() = default;
+  virtual int Clear() = 0;
+};
 
 // A resource of a library, which it keeps alive.
 class TQorObj : public TObj {

@@ -7,7 +7,6 @@
 #include "library/tlibrary.h"
 #include "measured/tprocdata.h"
 #include "platform/colour/tcgats.h"
-#include "process/gamut_surface.h"
 #include "process/tproc.h"
 
 namespace {

@@ -13,7 +13,6 @@
 #include "measured/press_of_charts.h"
 #include "measured/tprocmc.h"
 #include "measured/tprocnandk.h"
-#include "platform/colour/labspace.h"
 #include "platform/colour/tcgats.h"
 #include "platform/text/fold.h"
 #include "platform/text/messages.h"

@@ -1,7 +1,6 @@
 #include "measured/tprocfiledata.h"
 
 #include <algorithm>
-#include <functional>
 
 #include "library/tlibrary.h"
 

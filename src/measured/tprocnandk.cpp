@@ -1,7 +1,5 @@
 #include "measured/tprocnandk.h"
 
-#include <array>
-
 #include "library/tlibrary.h"
 #include "process/tprocfac.h"
 

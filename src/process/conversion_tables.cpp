@@ -1,7 +1,5 @@
 #include "process/conversion_tables.h"
 
-#include <algorithm>
-
 #include "colourdb/cdb_data.h"
 #include "library/tlibrary.h"
 #include "platform/text/fold.h"

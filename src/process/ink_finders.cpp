@@ -13,9 +13,6 @@
 
 namespace {
 
-// Of many inks a few at a time are searched, for which these are enough.
-constexpr int kLevelsOfManyInks = 5;
-
 std::vector<int> PrintingInks(const InkFinders::Condition& condition) {
   std::vector<int> inks;
   for (int ink = 0; ink < std::ssize(condition.mayPrint); ++ink)
@@ -85,7 +82,7 @@ std::shared_ptr<const TXYZ2DevMethod> MakeMethod(TProc& proc, const InkFinders::
       };
   }
   if (setup.channels > 4 || !setup.known.empty() || HaveOthers(setup))
-    return std::make_shared<TXYZ2DevMcMethod>(library, std::move(setup), kLevelsOfManyInks);
+    return std::make_shared<TXYZ2DevMcMethod>(library, std::move(setup));
   return std::make_shared<TXYZ2Dev4Chan>(library, std::move(setup), condition.gridLevels);
 }
 
@@ -126,7 +123,7 @@ InkFinders::Condition::Condition(const TProc& proc, const TIlluminant* light, co
       gridLevels(levels) {
   for (std::size_t ink = 0; ink < mayPrint.size(); ++ink) mayPrint[ink] = par.limits.Allows(ink);
   if (blackInk >= 0 && par.map && par.map->blackFloor >= 1) mayPrint[blackInk] = false;
-  if (std::ranges::count(mayPrint, true) > 4) gridLevels = kLevelsOfManyInks;
+  if (std::ranges::count(mayPrint, true) > 4) gridLevels = 0;
 }
 
 const InkFinders::Finder* InkFinders::FindFinder(const Condition& condition) const {

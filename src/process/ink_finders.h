@@ -16,8 +16,7 @@ class TXYZ2DevMethod;
 class InkFinders {
  public:
   struct Condition {
-    // Null stands for the library's default. Each ink is sampled at so many levels, or at fewer where there
-    // are many inks.
+    // Null stands for the library's default. Up to four inks are sampled at so many levels.
     Condition(const TProc& proc, const TIlluminant* illuminant, const TObserver* observer, int levels,
               const TProc::FromXYZPar& par);
 

@@ -31,10 +31,6 @@ class TCgats;
 class TCOLOR;
 class TInk;
 struct TWFC;
-namespace Cloud {
-struct BasicUbaInfo;
-struct Property;
-}  // namespace Cloud
 namespace TQor {
 class CloudState;
 struct TCloudColorObjectMetaData;
@@ -446,6 +442,7 @@ class TProc : public TQorObj, public std::enable_shared_from_this<TProc> {
   // The quality is below 0 for a colour beyond the inks.
   virtual int DoFromXYZ(ColorIn xyz, std::span<double> device, double& quality,
                         const FromXYZPar& par) const = 0;
+  // Whether conversions of many colours use all cores. Any thread may convert in either case.
   virtual bool SupportsParallelConversion() const { return true; }
 
   // Makes them from the colours of all tints, unless the kind has inks of its own: ink/tproc_derived_inks.cpp

@@ -10,8 +10,6 @@
 #include "platform/icc/iccmethod.h"
 #include "platform/icc/iccprofile.h"
 #include "platform/text/has_index.h"
-#include "platform/text/messages.h"
-#include "platform/text/names.h"
 #include "process/tproc_registration.h"
 #include "process/tprocfac.h"
 

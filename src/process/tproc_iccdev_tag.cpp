@@ -1,7 +1,6 @@
 #include "process/tproc_iccdev_tag.h"
 
 #include <algorithm>
-#include <optional>
 #include <sstream>
 
 #include "devicelink/black/tproc_link_gcr_par.h"

@@ -47,9 +47,6 @@ class TProcPart : public TProc {
     return master_ ? master_->GetGamutMappingTechnique() : TProc::GetGamutMappingTechnique();
   }
 
-  bool SupportsParallelConversion() const override {
-    return master_ && master_->SupportsParallelConversion();
-  }
   bool IsToXYZInitialised(const ToXYZPar& par) const override;
   int InitToXYZ(const ToXYZPar& par) override;
   int DoToXYZ(std::span<const double> device, ColorOut xyz, const ToXYZPar& par) const override;

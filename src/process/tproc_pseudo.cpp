@@ -1,7 +1,6 @@
 #include "process/tproc_pseudo.h"
 
 #include <algorithm>
-#include <cmath>
 
 #include "library/tlibrary.h"
 #include "platform/colour/illuminantandobserver.h"

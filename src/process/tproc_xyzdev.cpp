@@ -1,7 +1,6 @@
 #include "process/tproc_xyzdev.h"
 
 #include <algorithm>
-#include <cmath>
 
 #include "colourdb/print_model.h"
 #include "colourdb/sfm_mon.h"

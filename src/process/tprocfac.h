@@ -21,9 +21,6 @@
 
 namespace TQor {
 struct ProcReferences;
-namespace Cloud {
-struct TColorObjectTypeNameAndUBA;
-}
 }  // namespace TQor
 
 // What reading a process or an ink book from outside does when its name is taken.

@@ -1,7 +1,6 @@
 #include "refinement/pair_corrector.h"
 
 #include <algorithm>
-#include <array>
 #include <cmath>
 #include <limits>
 #include <ranges>

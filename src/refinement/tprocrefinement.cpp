@@ -260,6 +260,7 @@ int TProcRefinement::InitConvert(int zero, int full) {
 }
 
 int TProcRefinement::Convert(const LinkPixels& pixels) const {
+  if (!converter_) error_mess_fl("TProcRefinement::Convert : TQor_ProcRefinementInitConvert comes first.");
   return converter_ && AreUsable(pixels) ? ConvertPixels(*converter_, pixels) : -1;
 }
 

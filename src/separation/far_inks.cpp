@@ -4,6 +4,8 @@
 #include <cmath>
 #include <limits>
 
+#include "separation/txyz2devmethod.h"
+
 namespace {
 
 // By how much more than the nearest colour another one may miss, to take part. The further a colour is beyond
@@ -19,18 +21,18 @@ FarInks::FarInks(const InkObjective& objective, const InkLattice& lattice, const
     : objective_(objective), reach_(reach), sets_(lattice.GetBounds()) {}
 
 std::optional<InkObjective::Found> FarInks::Find(const Wish& wish, const Search& search) const {
-  const bool keepsHue = wish.ofHue > 1;
-  double asNear = keepsHue ? std::numeric_limits<double>::infinity() : wish.missed + FindRoom(wish.missed);
+  const bool keepsHue = wish.backProjection == kKeepHue;
+  double asNear = std::numeric_limits<double>::infinity();
   const double chroma = wish.lab.tail<2>().norm();
-  const Eigen::Matrix3d view = ViewAlongHue(wish.lab, wish.ofHue);
+  const Eigen::Matrix3d view = ViewOf(wish.lab, wish.backProjection);
   const auto miss = [&](const Colour& printed) {
     // The opposite hue lies on the same line, and is worse than none.
     const double opposite =
         chroma > 0 ? std::max(0.0, -printed.tail<2>().dot(wish.lab.tail<2>()) / chroma) : 0;
-    return std::hypot((view * (wish.lab - printed)).norm(), (wish.ofHue - 1) * opposite);
+    return std::hypot((view * (wish.lab - printed)).norm(), (view.row(2).norm() - 1) * opposite);
   };
   std::vector<Answer> answers;
-  for (const auto& [known, aim, distance] : reach_.AimAtSets(wish.mostInk, wish.lab, wish.ofHue)) {
+  for (const auto& [known, aim, distance] : reach_.AimAtSets(wish.mostInk, wish.lab, wish.backProjection)) {
     if (distance > asNear + InkReach::kRounding) break;
     const auto found = search(aim.lab, sets_[known], wish.nearest);
     Colour printed;

@@ -27,7 +27,7 @@ class FarInks {
     const Depths& nearest;  // the best inks that are known
     double missed;          // by these
     double mostInk;
-    double ofHue = 1;  // how much more a difference in it counts
+    int backProjection;
   };
   // Looks for the best amounts of these inks from a start.
   using Search = std::function<InkObjective::Found(const Colour& lab, const InkObjective::Bounds& inks,

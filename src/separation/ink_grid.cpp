@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <set>
 
 #include <Eigen/Core>
 
@@ -124,6 +125,16 @@ LabSurface InkGrid::MakeSurface(std::span<const Slice* const> slices) const {
   const auto [first, last] = std::ranges::unique(triangles);
   triangles.erase(first, last);
   return {std::span(labs_.front().data(), 4 * labs_.size()), 4, std::move(triangles)};
+}
+
+Mixture::Points InkGrid::LabsOf(const LabSurface& surface) const {
+  std::set<std::uint32_t> samples;
+  for (const auto& triangle : surface.GetTriangles()) samples.insert(triangle.begin(), triangle.end());
+  Mixture::Points labs(samples.size(), 3);
+  Eigen::Index row = 0;
+  for (const std::uint32_t sample : samples)
+    labs.row(row++) = Eigen::Vector3f::Map(labs_[sample].data()).cast<double>();
+  return labs;
 }
 
 InkGrid::Inks InkGrid::InksOf(const LabSurface::Found& mixture) const {

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "platform/numeric/lab_surface.h"
+#include "platform/numeric/nearest_mixture.h"
 
 class TClusterGroup;
 class TXYZ2DevMethod;
@@ -40,6 +41,7 @@ class InkGrid {
 
   // What lies around all colours of some slices, between points of the grid.
   LabSurface MakeSurface(std::span<const Slice* const> slices) const;
+  Mixture::Points LabsOf(const LabSurface& surface) const;  // of its samples
   Inks InksOf(const LabSurface::Found& mixture) const;
 
  private:

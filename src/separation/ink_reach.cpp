@@ -6,6 +6,8 @@
 #include <numbers>
 #include <set>
 
+#include "separation/txyz2devmethod.h"
+
 namespace {
 
 // Evenly over the sphere.
@@ -22,24 +24,22 @@ std::vector<InkReach::Colour> Directions() {
 
 }  // namespace
 
-Eigen::Matrix3d ViewAlongHue(const InkObjective::Colour& lab, double ofHue) {
-  const double chroma = lab.tail<2>().norm();
+Eigen::Matrix3d ViewOf(const InkObjective::Colour& lab, int backProjection) {
+  constexpr double kVivid = 100, kOfLightness = 4, kOfHue = 15;
+  const double chroma = lab.tail<2>().norm(), vivid = std::pow(std::min(chroma / kVivid, 1.0), 2);
+  const bool keepsHue = backProjection == kKeepHue;
   Eigen::Matrix3d view = Eigen::Matrix3d::Identity();
   if (chroma > 0)
-    view.bottomRightCorner<2, 2>() << lab[1] / chroma, lab[2] / chroma, -ofHue * lab[2] / chroma,
-        ofHue * lab[1] / chroma;
+    view.bottomRightCorner<2, 2>() << lab[1] / chroma, lab[2] / chroma, -lab[2] / chroma, lab[1] / chroma;
+  view.row(keepsHue ? 2 : 0) *= std::lerp(1, keepsHue ? kOfHue : kOfLightness, vivid);
   return view;
 }
 
-InkReach::InkReach(const InkObjective& objective, const InkLattice& lattice,
-                   const std::optional<InkObjective::Bounds>& ofPage)
+InkReach::InkReach(const InkObjective& objective, const InkLattice& lattice)
     : objective_(objective),
       lattice_(lattice),
-      sets_(lattice.GetBounds()),
-      ofCombinations_(lattice.GetOverprints().back().combination + 1) {
-  if (ofPage) sets_.push_back(*ofPage);
-  ofSets_ = std::vector<Hulls>(sets_.size());
-}
+      ofSets_(lattice.GetBounds().size()),
+      ofCombinations_(lattice.GetOverprints().back().combination + 1) {}
 
 template <class Find>
 const InkReach::Hull& InkReach::Get(Hulls& hulls, double mostInk, const Find& find) {
@@ -51,7 +51,7 @@ const InkReach::Hull& InkReach::Get(Hulls& hulls, double mostInk, const Find& fi
 }
 
 const InkReach::Hull& InkReach::GetHullOfSet(int known, double mostInk) const {
-  const auto find = [&](double most) { return FindHull(sets_[known], most); };
+  const auto find = [&](double most) { return FindHull(lattice_.GetBounds()[known], most); };
   return Get(ofSets_[known], mostInk, find);
 }
 
@@ -92,31 +92,25 @@ InkReach::Hull InkReach::FindHull(const InkObjective::Bounds& bounds, double mos
   return hull;
 }
 
-InkReach::Aim InkReach::AimAtSet(int known, double mostInk, const Colour& lab, double ofHue) const {
+InkReach::Aim InkReach::AimAtSet(int known, double mostInk, const Colour& lab, int backProjection) const {
   constexpr double kNear = 5;  // such colours have one nearest colour
   const Hull& hull = GetHullOfSet(known, mostInk);
-  if (hull.overprints.empty()) return {lab, lab, sets_[known].low};
-  const Eigen::Matrix3d asItIs = Eigen::Matrix3d::Identity(), view = ViewAlongHue(lab, ofHue);
-  const bool isFar = ofHue > 1 && IsBeyond(hull, lab, kFarBeyond);
-  Mixture mixture = Mixture::Nearest(hull.corners, lab, isFar ? view : asItIs);
-  Colour nearest = mixture.Of(hull.corners);
-  const double share =
-      isFar ? 1 : std::clamp(((lab - nearest).norm() - kNear) / (kFarBeyond - kNear), 0.0, 1.0);
-  if (share > 0 && ofHue > 1 && !isFar) {
-    mixture = Mixture::Nearest(hull.corners, lab, view);
-    nearest = mixture.Of(hull.corners);
-  }
-  InkObjective::Depths start = InkObjective::Depths::Zero(sets_[known].low.size());
+  if (hull.overprints.empty()) return {lab, lab, lattice_.GetBounds()[known].low};
+  const Mixture mixture = Mixture::Nearest(hull.corners, lab, ViewOf(lab, backProjection));
+  const Colour nearest = mixture.Of(hull.corners);
+  const double share = std::clamp(((lab - nearest).norm() - kNear) / (kFarBeyond - kNear), 0.0, 1.0);
+  InkObjective::Depths start = InkObjective::Depths::Zero(lattice_.GetBounds()[known].low.size());
   mixture.ForEach(
       [&](Eigen::Index corner, double weight) { start += weight * hull.overprints[corner]->depths; });
   return {lab + share * (nearest - lab), nearest, start};
 }
 
-std::vector<InkReach::AimOfSet> InkReach::AimAtSets(double mostInk, const Colour& lab, double ofHue) const {
-  const Eigen::Matrix3d view = ViewAlongHue(lab, ofHue);
+std::vector<InkReach::AimOfSet> InkReach::AimAtSets(double mostInk, const Colour& lab,
+                                                    int backProjection) const {
+  const Eigen::Matrix3d view = ViewOf(lab, backProjection);
   std::vector<AimOfSet> sets;
   for (int known = 0; known < std::ssize(lattice_.GetBounds()); ++known) {
-    auto aim = AimAtSet(known, mostInk, lab, ofHue);
+    auto aim = AimAtSet(known, mostInk, lab, backProjection);
     const double distance = (view * (lab - aim.nearest)).norm();
     sets.push_back({known, std::move(aim), distance});
   }

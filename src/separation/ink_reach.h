@@ -1,24 +1,23 @@
 #pragma once
 
 #include <array>
-#include <optional>
 #include <vector>
 
 #include "platform/numeric/nearest_mixture.h"
 #include "platform/parallel/made_once.h"
 #include "separation/ink_lattice.h"
 
-// How differences in L, a and b count where the hue is to be kept: those in hue so much more.
-Eigen::Matrix3d ViewAlongHue(const InkObjective::Colour& lab, double ofHue);
+// How much differences from a colour count. Those in hue count more where it is to be kept, and else those in
+// lightness: ramps to solids beyond the inks would get lighter again. The duller the colour, the less more.
+Eigen::Matrix3d ViewOf(const InkObjective::Colour& lab, int backProjection);
 
 // How near inks can come to a colour at best. It is told from the hull of what they print, without a search.
 class InkReach {
  public:
   using Colour = InkObjective::Colour;
 
-  // Both outlive it. Behind the sets of the lattice comes that of the inks of a page, where there is one.
-  InkReach(const InkObjective& objective, const InkLattice& lattice,
-           const std::optional<InkObjective::Bounds>& ofPage);
+  // Both outlive it.
+  InkReach(const InkObjective& objective, const InkLattice& lattice);
 
   // Whether all colours that a set of inks prints, with at most so much ink, are further away than that. The
   // answer may be false for some of those that are.
@@ -34,14 +33,14 @@ class InkReach {
     Colour nearest;              // the mixture
     InkObjective::Depths start;  // its overprints, mixed: a search has hardly any way left from there
   };
-  Aim AimAtSet(int known, double mostInk, const Colour& lab, double ofHue) const;
+  Aim AimAtSet(int known, double mostInk, const Colour& lab, int backProjection) const;
   // The same for all sets of the lattice, from the nearest one on.
   struct AimOfSet {
     int known;
     Aim aim;
-    double distance;  // of the mixture, with what it differs in hue
+    double distance;  // of the mixture, as the view shows it
   };
-  std::vector<AimOfSet> AimAtSets(double mostInk, const Colour& lab, double ofHue) const;
+  std::vector<AimOfSet> AimAtSets(double mostInk, const Colour& lab, int backProjection) const;
   static constexpr double kFarBeyond = 10;
   static constexpr double kRounding = 0.2;  // of the hull between the overprints
 
@@ -61,6 +60,5 @@ class InkReach {
 
   const InkObjective& objective_;
   const InkLattice& lattice_;
-  std::vector<InkObjective::Bounds> sets_;
   mutable std::vector<Hulls> ofSets_, ofCombinations_;
 };

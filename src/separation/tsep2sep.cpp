@@ -7,6 +7,7 @@
 #include <utility>
 
 #include "platform/numeric/cluster_group.h"
+#include "platform/numeric/finite.h"
 #include "platform/parallel/parallel_for.h"
 #include "separation/ink_refinement.h"
 #include "separation/txyz2devmethod.h"
@@ -116,6 +117,7 @@ TSep2Sep::TSep2Sep(const TXYZ2DevMethod& process, int black, std::unique_ptr<con
   rim_ = {&blackLevels_.back(), &blackLevels_.front()};
   for (const Slice& slice : std::span(slices_).subspan(levels)) rim_.push_back(&slice);
   surface_ = grid_->MakeSurface(rim_);
+  corners_ = grid_->LabsOf(surface_);
   darkest_ = std::ranges::min_element(blackLevels_, {}, &Slice::darkest)->darkest;
   lightest_ = std::ranges::max_element(blackLevels_, {}, &Slice::lightest)->lightest;
 }
@@ -135,6 +137,7 @@ std::unique_ptr<const TSep2Sep> TSep2Sep::Make(const TXYZ2DevMethod& process, in
 std::optional<double> TSep2Sep::Convert(ColorIn lab, const Black& black, int backProjection,
                                         std::span<double> device) const {
   constexpr double kMet = 0.1, kStep = 1;
+  if (!AllFinite(lab)) return std::nullopt;
   KnownEnds* const known = KnownEnds::inUse_;
   const bool isKept = known && (known->found_.empty() || std::ranges::equal(known->lab_, lab));
   const auto ends =
@@ -183,11 +186,16 @@ std::optional<TSep2Sep::Ends> TSep2Sep::FindEnds(ColorIn lab, double wanted, int
   const bool isKnown = last.inks == number_;
   if (!isKnown || Distance(last.lab, lab) >= last.distance - kRounding)
     if (const auto ends = FindEndsOfReached(lab, wanted)) return ends;
+  // Above a hollow of the surface the nearest colour jumps from side to side. That of the hull around it
+  // moves as steadily as the colour, and lies so near that hardly anything is left to jump.
+  Colour aim{lab[0], lab[1], lab[2]};
+  if (backProjection == kToNearest)
+    Vector::Map(aim.data()) = Mixture::Nearest(corners_, Vector::Map(lab.data())).Of(corners_);
   const auto found =
-      FindNearest(lab, backProjection, isKnown ? Distance(last.nearest, lab) + kRounding : kAnywhere);
+      FindNearest(aim, backProjection, isKnown ? Distance(last.nearest, aim) + kRounding : kAnywhere);
   if (!found) return std::nullopt;
   if (backProjection == kToNearest)
-    last = {number_, {lab[0], lab[1], lab[2]}, std::sqrt(found->squareDistance), found->lab};
+    last = {number_, {lab[0], lab[1], lab[2]}, Distance(lab, aim), found->lab};
   const Inks nearest = grid_->InksOf(*found);
   return Ends{nearest, nearest, false};
 }

@@ -7,6 +7,7 @@
 #include <span>
 #include <vector>
 
+#include "platform/numeric/nearest_mixture.h"
 #include "separation/ink_grid.h"
 #include "separation/known_ends.h"
 #include "tqor/colour.h"
@@ -69,5 +70,6 @@ class TSep2Sep {
   // Where an ink is solid or missing. The colours at the rim of the gamut are all in these.
   std::vector<const Slice*> rim_;
   LabSurface surface_;
+  Mixture::Points corners_;  // of its triangles; the hull is all that lies between them
   double darkest_, lightest_;
 };

@@ -54,12 +54,6 @@ std::vector<Colour> FindRingOfCmy(const TXYZ2DevMethod& process, const InkObject
   return ring;
 }
 
-// The duller a colour is, the less its hue is worth.
-double WorthOfHueIn(const Colour& lab, double ofVivid) {
-  constexpr double kVivid = 100;
-  return std::lerp(1, ofVivid, std::pow(std::min(lab.tail<2>().norm() / kVivid, 1.0), 2));
-}
-
 // Whether amounts that hardly differ print the same.
 bool PrintsInSteps(const TXYZ2DevMethod& process) {
   constexpr double kTint = 0.5001, kBeside = 0.5002;
@@ -102,7 +96,7 @@ InkObjective::Found TXYZ2DevMcMethod::Parts::SearchFrom(const Request& options, 
   const InkObjective::Black wanted = BlackFor(options, lab, bounds);
   InkObjective::Wish wish{.lab = lab, .bounds = bounds, .black = wanted, .home = home};
   wish.asNear = asNear;
-  wish.view = ViewOf(options);
+  wish.view = ViewOf(options.wanted, options.backProjection);
   return objective.Descend(wish, depths);
 }
 
@@ -154,20 +148,18 @@ double TXYZ2DevMcMethod::Parts::LeastBlackFor(const TMap& options, const Depths&
 
 Colour TXYZ2DevMcMethod::Parts::GoToInks(const Request& options, const Colour& lab) const {
   if (lattice->GetBounds().size() > 1) return lab;
-  const bool keepsHue = options.backProjection == kKeepHue;
-  return reach->AimAtSet(0, options.GetMostInk(), lab, keepsHue ? options.ofHue : 1).lab;
+  return reach->AimAtSet(0, options.GetMostInk(), lab, options.backProjection).lab;
 }
 
 // Not where a limit keeps the inks from a colour: there steady plates and black count, too.
-bool TXYZ2DevMcMethod::Parts::MixSets(const Request& asked, const Colour& lab,
+bool TXYZ2DevMcMethod::Parts::MixSets(const Request& options, const Colour& lab,
                                       InkObjective::Found& best) const {
-  if (!farInks || !FarInks::AreFor(best.missed) || IsFull(asked, best.depths)) return false;
-  Request options = asked;
-  options.ofHue = asked.backProjection == kKeepHue ? WorthOfHueIn(lab, kOfHue) : 1;
+  if (!farInks || !FarInks::AreFor(best.missed) || IsFull(options, best.depths)) return false;
   const auto search = [&](const Colour& wanted, const InkObjective::Bounds& inks, const Depths& from) {
     return SearchToEnd(options, wanted, inks, from, nullptr);
   };
-  auto found = farInks->Find({lab, best.depths, best.missed, options.GetMostInk(), options.ofHue}, search);
+  auto found =
+      farInks->Find({lab, best.depths, best.missed, options.GetMostInk(), options.backProjection}, search);
   if (!found) return false;
   best = *std::move(found);
   return true;
@@ -298,7 +290,7 @@ bool TXYZ2DevMcMethod::Parts::MakeLattice() const {
   return *hasLattice.Get({}, [this] {
     lattice = InkLattice::Make(process, objective);
     if (!lattice) return false;
-    reach = std::make_unique<InkReach>(objective, *lattice, boundsOfCmy);
+    reach = std::make_unique<InkReach>(objective, *lattice);
     if (lattice->GetBounds().size() > 1)
       farInks = std::make_unique<const FarInks>(objective, *lattice, *reach);
     return true;
@@ -327,7 +319,7 @@ bool TXYZ2DevMcMethod::Parts::Search(const TMap& asked, ColorIn xyz, std::span<d
   process.GetLabSpace().XYZToLab(xyz, colour);
   if (!AllFinite(colour)) return false;
   const Colour wanted = Colour::Map(colour.data());
-  Colour lab = options.hue = wanted;
+  Colour lab = options.wanted = wanted;
   const auto print = [&](const Depths& depths) {
     for (std::size_t ink = 0; ink < device.size(); ++ink)
       device[ink] = std::clamp(1 - objective.AmountOf(static_cast<int>(ink), depths[ink]), 0.0, 1.0);
@@ -352,10 +344,9 @@ bool TXYZ2DevMcMethod::Parts::Search(const TMap& asked, ColorIn xyz, std::span<d
       TMap ofAll = asked;
       ofAll.cmyFirst = false;
       if (!Search(ofAll, xyz, device, distance, starts)) return false;
-      const auto others = KeepLightness(options, lab, device);
-      if (ofOthers == 1) return !others || answer(*others);
-      const Depths amounts = AmountsOf(others ? others->depths : DepthsOf(device));
-      return answer(MixWithCmy(options, lab, AmountsOf(ofCmy->depths), amounts, ofOthers));
+      if (ofOthers == 1) return true;
+      return answer(
+          MixWithCmy(options, lab, AmountsOf(ofCmy->depths), AmountsOf(DepthsOf(device)), ofOthers));
     }
   lab = GoToInks(options, lab);
   InkLattice::Start start = lattice->FindStart(lab);
@@ -385,7 +376,8 @@ bool TXYZ2DevMcMethod::Parts::Search(const TMap& asked, ColorIn xyz, std::span<d
   const InkObjective::Home nearest{.depths = given.depths,
                                    .hold = Depths::Constant(std::ssize(device), kOfNearest)};
   if (keepsHue)
-    for (const auto& [known, aim, distance] : reach->AimAtSets(options.GetMostInk(), lab, options.ofHue)) {
+    for (const auto& [known, aim, distance] :
+         reach->AimAtSets(options.GetMostInk(), lab, options.backProjection)) {
       if (distance * distance / 2 >= best.cost) break;
       tryFrom(known, aim.start, &nearest);
     }
@@ -443,8 +435,7 @@ class TXYZ2DevMcMethod::OnTheWay : public TXYZ2DevMethod {
   const Parts& parts_;
 };
 
-TXYZ2DevMcMethod::TXYZ2DevMcMethod(const TLibrary& library, TXYZ2DevSetup setup, int)
-    : TXYZ2DevMethod(setup) {
+TXYZ2DevMcMethod::TXYZ2DevMcMethod(const TLibrary& library, TXYZ2DevSetup setup) : TXYZ2DevMethod(setup) {
   if (!IsUsable()) return;
   const int black = GetBlackChannel() >= 0 ? GetBlackChannel() : FindBlackInk(*this);
   std::unique_ptr<Parts> parts(new Parts{*this, library, black, InkObjective(*this, black)});

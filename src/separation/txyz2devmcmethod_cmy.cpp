@@ -28,20 +28,10 @@ double FindVividness(const Colour& lab, std::span<const Colour> ring) {
 
 }  // namespace
 
-// The nearest colour to a vivid one can be lighter, without the black that dulls it. On the way to more ink
-// that shows more than a little chroma does.
-double TXYZ2DevMcMethod::Parts::FindWeightOfLightness(const Colour& lab, const Depths& nearest,
-                                                      double most) const {
-  Colour printed;
-  if (!objective.Print(nearest, printed)) return 1;
-  const double lighter = std::clamp(printed[0] - lab[0], 0.0, 1.0);
-  return std::lerp(1, most, lighter * ShareOfHue(std::array{lab[0], lab[1], lab[2]}));
-}
-
 std::optional<TXYZ2DevMcMethod::Parts::OfPage> TXYZ2DevMcMethod::Parts::SearchCmy(const Request& options,
                                                                                   const Colour& lab) const {
   if (!options.cmyFirst || !boundsOfCmy || (black >= 0 && !options.blackValue)) return std::nullopt;
-  constexpr double kPull = 30, kMostOfLightness = 2;
+  constexpr double kPull = 30;
   Request unlimited = options;
   unlimited.mostInk.reset();
   unlimited.pull = kPull;
@@ -50,33 +40,18 @@ std::optional<TXYZ2DevMcMethod::Parts::OfPage> TXYZ2DevMcMethod::Parts::SearchCm
     const double amount = 1 - std::max(*options.blackValue, options.blackFloor);
     bounds.low[black] = bounds.high[black] = objective.DepthOf(black, std::clamp(amount, 0.0, 1.0));
   }
-  // Far beyond the inks hardly any colour keeps the black that is asked for: the nearest ones are known.
-  const double anyInk = std::numeric_limits<double>::infinity();
-  const int ofPage = static_cast<int>(std::ssize(lattice->GetBounds()));
-  const bool isFar = IsFarBeyond(ofPage, anyInk, lab);
-  OfPage found{isFar ? InkObjective::Found{reach->AimAtSet(ofPage, anyInk, lab, 1).start, 0, anyInk}
-                     : SearchFrom(unlimited, lab, bounds, bounds.high / 3, nullptr),
-               lab, 0};
+  OfPage found{SearchFrom(unlimited, lab, bounds, bounds.high / 3, nullptr), lab, 0};
   if (found.missed > kMet) {
     // The colour comes before the black.
-    const auto search = [&](double lightness) {
-      found.lightness = unlimited.lightness = lightness;
-      static_cast<InkObjective::Found&>(found) =
-          SearchFrom(unlimited, lab, *boundsOfCmy, found.depths, nullptr);
-      return FindWeightOfLightness(lab, found.depths, kMostOfLightness);
-    };
-    // Far from the inks the weight is mostly known before.
-    const double lightness = search(isFar ? FindWeightOfLightness(lab, found.depths, kMostOfLightness) : 1);
-    if (lightness != found.lightness) search(lightness);
+    static_cast<InkObjective::Found&>(found) =
+        SearchFrom(unlimited, lab, *boundsOfCmy, found.depths, nullptr);
     if (!objective.Print(found.depths, found.unlimited)) return std::nullopt;
     // What is printed too dark lacks light, as of pure greens.
     Colour lacks = found.unlimited - lab;
     lacks[0] = std::min(lacks[0], 0.0);
     found.lacksOfColour = ShareOfHue(std::array{lab[0], lab[1], lab[2]}) * lacks.norm();
   }
-  Request limited = options;
-  limited.lightness = found.lightness;
-  static_cast<InkObjective::Found&>(found) = KeepBelowMost(limited, lab, found);
+  static_cast<InkObjective::Found&>(found) = KeepBelowMost(options, lab, found);
   return found;
 }
 
@@ -111,21 +86,6 @@ InkObjective::Found TXYZ2DevMcMethod::Parts::KeepBelowMost(const Request& option
                     nullptr);
 }
 
-// On a ramp to a solid beyond all inks the nearest colours would get lighter again.
-std::optional<InkObjective::Found> TXYZ2DevMcMethod::Parts::KeepLightness(
-    const Request& options, const Colour& lab, std::span<const double> device) const {
-  constexpr double kMost = 4, kFirm = 12;
-  const Depths depths = DepthsOf(device);
-  Colour printed;
-  if (!objective.Print(depths, printed)) return std::nullopt;
-  const double beyond = std::clamp(2 * (lab - printed).norm() - 1, 0.0, 1.0);
-  Request steady = options;
-  steady.lightness = std::lerp(1, FindWeightOfLightness(lab, depths, kMost), beyond);
-  if (steady.lightness == 1) return std::nullopt;
-  const InkObjective::Home home{.depths = depths, .hold = Depths::Constant(depths.size(), kFirm)};
-  return SearchToEnd(steady, lab, objective.BoundsOf(lattice->WithMostOf(depths).front()), depths, &home);
-}
-
 // The colour comes before the mixture: of some greens half of each ink prints less than either. Cyan,
 // magenta, yellow and black follow it freely, and the others where these can't.
 InkObjective::Found TXYZ2DevMcMethod::Parts::MixWithCmy(const Request& options, const Colour& lab,
@@ -151,7 +111,7 @@ InkObjective::Found TXYZ2DevMcMethod::Parts::MixWithCmy(const Request& options, 
 double TXYZ2DevMcMethod::Parts::FindShareOfOthers(const TMap& options, const Colour& lab,
                                                   const OfPage& ofCmy) const {
   constexpr double kTone = 0.45, kVivid = 0.75;
-  constexpr double kBeyond = 3;
+  constexpr double kBeyond = 4;
   if (!options.vividOfOthers) return 0;
   const double vivid = std::clamp((FindVividness(lab, ringOfCmy) - kTone) / (kVivid - kTone), 0.0, 1.0),
                beyond = (ofCmy.lacksOfColour - kMet) / kBeyond;

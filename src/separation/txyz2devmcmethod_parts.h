@@ -24,7 +24,6 @@ struct TXYZ2DevMcMethod::Parts {
   // there.
   static constexpr double kMissedBySet = 0.4, kMissed = 1;
   static constexpr double kMet = 0.15;  // hardly any difference
-  static constexpr double kOfHue = 15;  // how much more a difference in hue counts, where it is to be kept
 
   const TXYZ2DevMcMethod& process;
   const TLibrary& library;
@@ -47,18 +46,11 @@ struct TXYZ2DevMcMethod::Parts {
   struct Request : TMap {
     double leastBlack = 0;  // as an amount
     double pull = 5;        // to the black that is asked for
-    double lightness = 1;   // how much a difference in it counts
-    double ofHue = kOfHue;  // how much more a difference in it counts, where it is to be kept
-    Colour hue{};           // the colour that has the one to keep
+    Colour wanted{};        // whose view counts
 
     double GetMostInk() const { return mostInk.value_or(std::numeric_limits<double>::infinity()); }
   };
 
-  // By how much differences in L, a and b count.
-  static Eigen::Matrix3d ViewOf(const Request& options) {
-    if (options.backProjection == kKeepHue) return ViewAlongHue(options.hue, options.ofHue);
-    return Eigen::Vector3d(options.lightness, 1, 1).asDiagonal();
-  }
   bool MakeLattice() const;  // false when the process fails
   // Where searches begin: with the inks of neighbours alone, or also with overprints.
   enum class Starts { ofNeighbours, all };
@@ -75,18 +67,13 @@ struct TXYZ2DevMcMethod::Parts {
   struct OfPage : InkObjective::Found {
     Colour unlimited;      // what they print with any amount of ink
     double lacksOfColour;  // by how much that is less vivid or darker than what is asked for
-    double lightness = 1;  // how much a difference in it counts
   };
-  double FindWeightOfLightness(const Colour& lab, const Depths& nearest, double most) const;
   // Beside the black that is asked for. Nothing where other inks are as good.
   std::optional<OfPage> SearchCmy(const Request& options, const Colour& lab) const;
   InkObjective::Found KeepBelowMost(const Request& options, const Colour& lab,
                                     const InkObjective::Found& unlimited) const;
   // The nearest mixture of printed colours, for one that is far beyond inks that are known together.
   Colour GoToInks(const Request& options, const Colour& lab) const;
-  bool IsFarBeyond(int known, double mostInk, const Colour& lab) const {
-    return reach->IsBeyondSet(known, mostInk, lab, FarInks::kFar);
-  }
   // For colours far beyond inks that never met, of which `best` has the nearest one. False for others.
   bool MixSets(const Request& options, const Colour& lab, InkObjective::Found& best) const;
   void TryOtherSets(const Request& options, const Colour& lab, const InkLattice::Start& start,
@@ -100,9 +87,6 @@ struct TXYZ2DevMcMethod::Parts {
                                  const Depths& others, double share) const;
   // How much of a colour is left to the best inks of all.
   double FindShareOfOthers(const TMap& options, const Colour& lab, const OfPage& ofCmy) const;
-  // Nothing where these inks keep it.
-  std::optional<InkObjective::Found> KeepLightness(const Request& options, const Colour& lab,
-                                                   std::span<const double> device) const;
   Depths AmountsOf(const Depths& depths) const;
   Depths DepthsOf(std::span<const double> device) const;
   double SumOf(const Depths& depths) const;                    // of the amounts

@@ -13,7 +13,9 @@ Deed ToDeed(const Cloud::RepoAPIFunction& request) {
   auto [operation, target, child, done] = Cloud::Describe(request);
   constexpr std::size_t kLongest = 300;  // clients may ask for nodes by names of any length
   if (target.size() > kLongest) target = target.substr(0, kLongest) + "...";
-  return {std::move(operation), std::move(target), request.GetResponse().status()};
+  Deed deed{std::move(operation), std::move(target), 0};
+  deed.End(request.GetResponse().status(), request.GetResponse().message());
+  return deed;
 }
 
 void AddChanges(const Cloud::RepoAPIFunction& request, std::vector<Deed>& deeds) {
@@ -68,6 +70,11 @@ json ToDocument(std::string text) {
 }
 
 }  // namespace
+
+void Deed::End(int with, const std::string& message) {
+  status = with;
+  if (status >= 500) target += (target.empty() ? "" : ": ") + message;
+}
 
 Call::Call(std::string text) {
   Read([&] {

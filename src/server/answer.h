@@ -11,6 +11,9 @@ namespace Server {
 struct Deed {
   std::string operation, target;
   int status;
+
+  // What is wrong with the storage, as a full disk, is told beside the target.
+  void End(int with, const std::string& message);
 };
 
 struct Answered {

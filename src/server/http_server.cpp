@@ -236,7 +236,7 @@ class Connection {
   // False when the connection is of no more use.
   awaitable<bool> Answer(Parser& request) {
     LogLine line;
-    line.client = Address().to_string();
+    line.client = ClientOf(request);
     line.deeds = {{std::string(request.get().method_string()), {}, 0}};
     isAnswered_ = false;
     std::optional<Refused> refused;
@@ -245,16 +245,14 @@ class Connection {
       co_await Do(request, line);
     } catch (const RefusedStranger& refusal) {
       refused = refusal;
-      if (refusal.status >= 500) {
-        line.deeds.front().target = refusal.message;
-        refused->message = "The repository is out of order";
-      }
+      line.deeds.front().End(refusal.status, refusal.message);
+      if (refusal.status >= 500) refused->message = "The repository is out of order";
     } catch (const Refused& refusal) {
       refused = refusal;
+      line.deeds.front().End(refusal.status, refusal.message);
     } catch (const std::exception&) {
       loss = std::current_exception();
     }
-    if (refused) line.deeds.front().status = refused->status;
     site_.log(ToText(line));
     if (loss) std::rethrow_exception(loss);
     if (refused && isAnswered_) co_return false;  // a stream was replaced while it was read
@@ -481,6 +479,18 @@ class Connection {
   asio::ip::address Address() {
     error_code unknown;
     return Lowest().socket().remote_endpoint(unknown).address();
+  }
+
+  // Only a proxy on this machine is believed whom it has forwarded. Each adds one at the end.
+  std::string ClientOf(const Parser& request) {
+    const asio::ip::address address = Address();
+    const auto [first, last] = request.get().equal_range("X-Forwarded-For");
+    if (!address.is_loopback() || first == last) return address.to_string();
+    const std::string_view all = std::prev(last)->value();
+    const std::string_view told = all.substr(all.find_last_of(", ") + 1);
+    error_code isNone;
+    const auto client = asio::ip::make_address(told, isNone);
+    return isNone ? address.to_string() : client.to_string();
   }
 
   // What one site has of the internet: whole networks of IPv6 go to a single one.

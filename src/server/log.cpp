@@ -6,7 +6,6 @@
 #include <limits.h>
 #include <algorithm>
 #include <cerrno>
-#include <chrono>
 #include <utility>
 
 #include "server/log_line.h"

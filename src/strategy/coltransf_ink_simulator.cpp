@@ -3,7 +3,6 @@
 #include <cmath>
 
 #include "ink/database/tinkdatabase.h"
-#include "ink/tbackground.h"
 #include "ink/tprocunified.h"
 #include "library/tlibrary.h"
 #include "platform/text/fold.h"

@@ -41,7 +41,6 @@ class Packing {
 
   // Nothing, with the error in the strategy.
   std::optional<StrategyArchive> Pack() {
-    if (strategy_.GetName().empty()) return Fail("No name defined - cannot export");
     if (IsCloudCache(strategy_)) return Fail("Cannot export cloud color strategies");
     archive_.type = strategy_.GetType();
     archive_.text = ExportToStream(strategy_);
@@ -130,8 +129,14 @@ class Packing {
     if (database->NewInkByInfo(ink)) {
       // Some libraries have inks of their own in the place of those that most have.
       if (database->HasStandardInksOnly(book)) return Place::book;
-      if (database->BookIsWriteProtected(book)) return Place::isProtected;
       const InkBookType type = database->GetTypeOfBook(book);
+      const bool isShared = type == InkBookType::Cloud || type == InkBookType::UsedToBeCloud;
+      if (database->BookIsWriteProtected(book)) {
+        if (isShared)
+          strategy_.Warn("TColTransf::Export : The ink " + name + " of the shared book " + book +
+                         " doesn't come along: others may have another one.");
+        return Place::isProtected;
+      }
       constexpr std::array kOwn{InkBookType::Local, InkBookType::PositionFile, InkBookType::Cloud};
       if (std::ranges::count(kOwn, type) > 0) return Place::book;
       Fail("The ink book " + book + " of ink " + name + " belongs to others, and must not be copied");

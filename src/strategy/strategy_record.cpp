@@ -4,7 +4,6 @@
 #include <map>
 #include <nlohmann/json.hpp>
 
-#include "cloud/cloud_metadata.h"
 #include "cloud/cloud_state.h"
 #include "exchange/version_record.h"
 #include "ink/database/tinkdatabase.h"

@@ -1,7 +1,6 @@
 #pragma once
 
 #include <array>
-#include <cstdint>
 #include <limits>
 #include <memory>
 #include <optional>
@@ -181,18 +180,16 @@ std::string GetProblemOfNumber(T value) {
     return "A colour difference is a finite number";
 }
 
-// Where settings name inks one by one. Those of the output are settings of their own.
-enum class WithOutputInks { no, yes };
+// Where settings name inks one by one.
 template <class Settings>
-auto ListNamedInks(Settings& settings, WithOutputInks outputInks) {
+auto ListNamedInks(Settings& settings) {
   std::vector<decltype(&settings.substrate)> inks{&settings.substrate};
   for (auto& [from, to] : settings.inkMappings) inks.insert(inks.end(), {&from, &to});
   const auto add = [&inks](auto& list) {
     for (auto& each : list) inks.push_back(&each.ink);
   };
-  add(settings.inkModifications), add(settings.inkBasedDgcs), add(settings.items), add(settings.tuningCurves);
-  if (outputInks == WithOutputInks::no) return inks;
-  add(settings.extraOutputInks);
+  add(settings.inkModifications), add(settings.inkBasedDgcs), add(settings.items);
+  add(settings.tuningCurves), add(settings.extraOutputInks);
   for (auto& ink : settings.mcInks) inks.push_back(&ink);
   for (auto& item : settings.items)
     for (auto& ink : item.valueInks) inks.push_back(&ink);

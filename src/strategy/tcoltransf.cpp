@@ -5,11 +5,9 @@
 #include "devicelink/tproc_link_fac.h"
 #include "library/tlibrary.h"
 #include "platform/text/fold.h"
-#include "platform/text/messages.h"
 #include "process/tproc.h"
 #include "strategy/coltransf_ink_simulator.h"
 #include "strategy/job/conversion_setup.h"
-#include "tqor/conversion_log.h"
 
 // What a strategy is, and what goes when a setting changes.
 

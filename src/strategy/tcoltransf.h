@@ -14,7 +14,6 @@
 #include <vector>
 
 #include "library/new_ink_names.h"
-#include "platform/files/files.h"
 #include "platform/parallel/forks.h"
 #include "platform/parallel/host_calls.h"
 #include "strategy/job/conversion_job.h"

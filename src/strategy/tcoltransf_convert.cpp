@@ -141,7 +141,8 @@ int TColTransf::Run(int count, const std::function<int(ConversionJob&)>& convert
     const auto lock = Lock();
     // What the preparation of a job lacked says more.
     if (!IsUsable()) return Refuse(GetError().text);
-    return FailForAll("TColTransf::Convert : No job has begun from strategy " + name_);
+    return FailForAll("TColTransf::Convert : Strategy \"" + name_ +
+                      "\" has no job yet. TQor_ColTransfInitConvert begins one.");
   }
   try {
     return convert(*job);

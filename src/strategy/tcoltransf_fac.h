@@ -16,15 +16,12 @@
 #include "platform/text/fold.h"
 #include "strategy/job/referenced_inks.h"
 #include "strategy/tcoltransf.h"
-#include "tqor/cloud_objects.h"
-#include "tqor/cloud_operations.h"
 #include "tqor/inkset.h"
 #include "tqor/strategy.h"
 
 struct StrategyFile;
 namespace TQor {
 struct ColTransfImportInfo;
-struct TCloudColorObjectMetaData;
 }  // namespace TQor
 
 // The conversion tables of an ink book for one ink set, both lists in the same order.

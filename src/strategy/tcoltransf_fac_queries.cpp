@@ -242,7 +242,7 @@ std::vector<std::string> TColTransfFac::ListForInkBook(std::string_view book,
 
 std::vector<std::string> TColTransfFac::ListNamingInk(const TQor::InkInfo& ink) const {
   return Select(IfUsable([&](TColTransf& strategy) {
-    const auto inks = ListNamedInks(strategy.GetSettings(), WithOutputInks::yes);
+    const auto inks = ListNamedInks(strategy.GetSettings());
     return std::ranges::any_of(inks, [&](const TQor::InkInfo* named) { return *named == ink; }) ||
            !strategy.FindMappingsByBook(ink).empty();
   }));

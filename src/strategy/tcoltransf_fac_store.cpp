@@ -1,6 +1,5 @@
 #include <boost/filesystem/operations.hpp>
 
-#include "cloud/cloud_metadata.h"
 #include "cloud/cloud_state.h"
 #include "exchange/version_record.h"
 #include "library/tlibrary.h"

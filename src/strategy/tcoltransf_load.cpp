@@ -8,7 +8,6 @@
 #include "library/tlibrary.h"
 #include "platform/text/fold.h"
 #include "platform/text/messages.h"
-#include "platform/text/names.h"
 #include "platform/text/numbers.h"
 #include "process/tprocfac.h"
 #include "strategy/file/strategy_file.h"

@@ -9,14 +9,14 @@
 
 int TColTransf::InitOutputSpace(std::span<const InkHandle> inks) {
   if (!LoadDstProc()) return -1;
-  auto output = MakeOutputSpace(NameInksOfJob(inks), Mappings::applied);
+  auto output = MakeOutputSpace(NameInksOfJob(inks));
   if (!output) return 1;
   jobs_.Begin(std::make_shared<ConversionJob>(*std::move(output)));
   return 0;
 }
 
 bool TColTransf::InkNeedsConvert(const InkHandle& ink, const std::vector<bool>& inkMask) {
-  const auto output = ink ? MakeOutputSpace({&ink, 1}, Mappings::applied, inkMask) : std::nullopt;
+  const auto output = ink ? MakeOutputSpace({&ink, 1}, inkMask) : std::nullopt;
   return !output || FindChangedInks({&ink, 1}, {}, *output).front();
 }
 
@@ -30,7 +30,7 @@ TQor::ColTransfNeedsConvert TColTransf::NeedsConvert(std::span<const InkHandle> 
   if (MayReduceInks(std::ssize(inks), areOwnInks, inkMask)) return All;
   const std::vector<InkHandle> named = NameInksOfJob(inks);
   const bool hasAll = std::ranges::count(named, nullptr) == 0;
-  const auto output = hasAll ? MakeOutputSpace(named, Mappings::applied, inkMask) : std::nullopt;
+  const auto output = hasAll ? MakeOutputSpace(named, inkMask) : std::nullopt;
   // No job can begin with an ink that is missing. The others still tell what would become of them.
   const auto converted =
       output

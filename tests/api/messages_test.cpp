@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include <algorithm>
 #include <functional>
 #include <thread>
 
@@ -16,6 +17,7 @@
 #include "tqor/inklimit.h"
 #include "tqor/measured.h"
 #include "tqor/process.h"
+#include "tqor/refinement.h"
 #include "tqor/stabilize.h"
 #include "tqor/strategy.h"
 #include "tqor/strategy_items.h"
@@ -53,7 +55,7 @@ TEST(Mistakes, LeaveATextThatHelps) {
   bytes.replace(16, 4, "CMYK");
   for (const std::string tag : {"A2B0", "A2B1", "A2B2"}) bytes.replace(bytes.find(tag), 3, "xyz");
   SaveFile(withoutLab, bytes);
-  const std::string longName(300, 'n');
+  const std::string longName(300, 'n'), above = SampleLibrary().parent_path().string();
   const struct {
     std::function<bool(const Library&)> succeeds;
     std::string text;
@@ -62,6 +64,8 @@ TEST(Mistakes, LeaveATextThatHelps) {
       {[](auto&) { return TQor_Init("/no/such") != nullptr; }, "There is no folder \"/no/such\"."},
       {[&](auto&) { return TQor_Init(empty) != nullptr; },
        "\"" + empty + "\" is no library that can be opened. To begin one, copy the empty library"},
+      {[&](auto&) { return TQor_Init(above) != nullptr; },
+       "\"" + above + "\" is no library; there is \"" + SampleLibrary().string() + "\"."},
       // Presses
       {[](auto& l) { return TQor_ProcDBNew(l, "Uncoated press") != nullptr; },
        "There is no process \"Uncoated press\"; there is \"Uncoated press.icc\"."},
@@ -179,6 +183,23 @@ TEST(Mistakes, LeaveATextThatHelps) {
                                           0, 255, 1, 0, {}, none) == 0;
        },
        "The ink mask leaves no ink of the process \"Uncoated press.icc\" to print colours with."},
+      {[](auto& l) {
+         std::uint8_t pixel[4] = {};
+         return TQor_ColTransfConvertAligned(Between(l, kCoated, kUncoated), pixel, pixel, 1) == 0;
+       },
+       "TQor_ColTransfInitConvert begins one."},
+      {[](auto& l) {
+         std::uint8_t pixel[4] = {};
+         const auto refinement = TQor_ProcRefinementNew(l, 4, "", "6 x 6 x 6 at 4 blacks", "", kCoated);
+         return TQor_ProcRefinementConvertAligned(refinement, pixel, pixel, 1) == 0;
+       },
+       "TQor_ProcRefinementInitConvert comes first."},
+      {[](auto& l) {
+         double colour[4] = {};
+         return TQorIL_InkLimitConvertSample(TQorIL_InkLimitNew(l, TQor::InkSet::CMYK), colour, colour, 1, 0,
+                                             1, 0, -1) == 0;
+       },
+       "TQorIL_SetValuesFromCgats does the first one."},
       {[](auto& l) { return TQorDB_ColTransfRemove(l, "Brochure") == 0; },
        "There is no strategy \"Brochure\"."},
       {[](auto&) { return TQor_ColTransfInitConvert(nullptr, {}) == 0; },
@@ -190,6 +211,15 @@ TEST(Mistakes, LeaveATextThatHelps) {
     EXPECT_FALSE(succeeds(library)) << text;
     EXPECT_THAT(TQor_TakeMessages(), HasSubstr(text));
   }
+}
+
+TEST(Mistakes, KeepTheFirstTextWhenManyFollow) {
+  TQor_TakeMessages();
+  TQor_ProcGetInks(nullptr);
+  for (int i = 0; i < 200; ++i) TQor_ColTransfInitConvert(nullptr, {});
+  const std::string texts = TQor_TakeMessages();
+  EXPECT_THAT(texts, testing::StartsWith("TQor_ProcGetInks lacks a process"));
+  EXPECT_EQ(std::ranges::count(texts, '\n'), 100);
 }
 
 TEST(Mistakes, AreToldToTheThreadThatMakesThem) {

@@ -69,13 +69,13 @@ TEST_F(Jobs, ConvertAsManySamplesAsHostsAskFor) {
 }
 
 // Hosts that convert planes, too, give the step of these.
-TEST_F(Jobs, TellThatInterleavedPixelsHaveNoOtherBytes) {
-  for (const int step : {0, 1, 2, 3}) {
-    ASSERT_EQ(Begin({.in = step, .out = 4, .isInterleaved = 1}), 0);
-    EXPECT_EQ(strategy->GetError().text.empty(), step < 3) << step;
-  }
+TEST_F(Jobs, RefuseInterleavedPixelsWithOtherBytes) {
   const Bytes in{10, 20, 99, 30, 40, 99}, wanted{245, 255, 255, 235, 225, 255, 255, 215};
   Bytes out(wanted.size());
+  for (const int step : {0, 1, 2}) EXPECT_EQ(Begin({.in = step, .out = 4, .isInterleaved = 1}), 0) << step;
+  EXPECT_EQ(Begin({.in = 3, .out = 4, .isInterleaved = 1}), -1);
+  EXPECT_THAT(strategy->GetError().text, testing::HasSubstr("begin without interleaving"));
+  EXPECT_EQ(TQor_ColTransfConvertAligned(strategy, in.data(), out.data(), 2), -1);
   ASSERT_EQ(Begin({.in = 3, .out = 4}), 0);
   EXPECT_EQ(TQor_ColTransfConvertAligned(strategy, in.data(), out.data(), 2), 0);
   EXPECT_EQ(out, wanted);

@@ -29,25 +29,17 @@ TEST(Curve, ChangesBytesAsItTells) {
   const CurveTree tree;
   tree.Write("identity.dgc", kIdentity);
   tree.Write("gain.dgc", kGain);
-  struct {
-    int noInk, solid;
-  } codes[] = {{0, 255}, {255, 0}, {0, 200}, {100, 0}};
-  for (const auto& [noInk, solid] : codes) {
-    const auto identity = tree.curves.GetCurve("identity.dgc", DotGain)->GetByteTable({}, noInk, solid);
-    ASSERT_TRUE(identity);
-    for (int code = 0; code <= std::max(noInk, solid); ++code) EXPECT_EQ((*identity)[code], code);
-
-    const auto gain = tree.curves.GetCurve("gain.dgc", DotGain)->GetByteTable({}, noInk, solid);
-    ASSERT_TRUE(gain);
-    const double range = solid - noInk;
-    for (int code = 0; code <= std::max(noInk, solid); ++code) {
-      const double asked = (code - noInk) / range, printed = asked < 0.5 ? asked * 1.3 : 0.3 + asked * 0.7;
-      EXPECT_NEAR((*gain)[code], noInk + range * printed, 0.999) << code;
-    }
-    EXPECT_EQ((*gain)[noInk], noInk);
-    EXPECT_EQ((*gain)[solid], solid);
-    EXPECT_EQ(TCorrectionPit(*tree.library, "process", "Cyan", "gain").GetByteTable(noInk, solid), gain);
+  const auto bytesOf = [&](const char* curve) {
+    return TCorrectionPit(*tree.library, "process", "Cyan", curve).GetByteTable();
+  };
+  EXPECT_EQ(bytesOf("identity"), Identity());
+  const ByteTable gained = bytesOf("gain");
+  for (int code = 0; code <= 255; ++code) {
+    const double asked = code / 255.0, printed = asked < 0.5 ? asked * 1.3 : 0.3 + asked * 0.7;
+    EXPECT_NEAR(gained[code], 255 * printed, 0.999) << code;
   }
+  EXPECT_EQ(gained[0], 0);
+  EXPECT_EQ(gained[255], 255);
 
   const auto gain = tree.curves.GetCurve("gain.dgc", DotGain)->GetResourceHandle();
   const auto both = MavelCombinerNew(tree.curves.GetMavelLibrary(), {});
@@ -56,7 +48,11 @@ TEST(Curve, ChangesBytesAsItTells) {
   const auto combiner = tree.curves.MakeCurve(both);
   ASSERT_TRUE(combiner);
   EXPECT_EQ(combiner->GetType(), Combiner);
-  EXPECT_EQ(combiner->GetByteTable(), Identity());
+  for (const double asked : {0.0, 0.3, 0.8, 1.0}) {
+    double printed = 0;
+    EXPECT_EQ(combiner->GetCompensationValue(asked, printed), 0);
+    EXPECT_NEAR(printed, asked, 1e-9);
+  }
 }
 
 TEST(Curve, OfAnInkIsMissedWithAText) {
@@ -67,7 +63,7 @@ TEST(Curve, OfAnInkIsMissedWithAText) {
     const TCorrectionPit pit(*tree.library, "process", "Cyan", name);
     EXPECT_FALSE(pit.HasDotGain());
     EXPECT_EQ(pit.GetNames().dotGainCurve, name);
-    EXPECT_EQ(pit.GetByteTable(0, 255), Identity());
+    EXPECT_EQ(pit.GetByteTable(), Identity());
   }
   const auto messages = TakeMessages();
   ASSERT_EQ(messages.size(), 2u);
@@ -131,7 +127,8 @@ TEST(Curve, ThatNeedsItselfIsNone) {
   for (const auto& [name, type, references] : cases) {
     const auto curve = tree.curves.GetCurve(name, type);
     ASSERT_TRUE(curve) << name;
-    EXPECT_FALSE(curve->GetByteTable()) << name;
+    double unused;
+    EXPECT_LT(curve->GetCompensationValue(0.5, unused), 0) << name;
     EXPECT_EQ(curve->GetReferencedResourcesList().size(), references) << name;
   }
 }

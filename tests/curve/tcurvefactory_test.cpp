@@ -73,7 +73,6 @@ TEST(CurveFactory, FindsWhatAnotherProgramSaved) {
     EXPECT_FALSE(TableOf(found).empty()) << name;
     EXPECT_EQ(TableOf(found), TableOf(saved)) << name;
     EXPECT_EQ(TableOf(found, {"process", "Cyan"}), TableOf(saved, {"process", "Cyan"})) << name;
-    EXPECT_EQ(found->GetByteTable(), saved->GetByteTable()) << name;
     EXPECT_EQ(found->GetReferencedResourcesList(), saved->GetReferencedResourcesList()) << name;
     bool failed = true;
     EXPECT_EQ(found->GetContentHash(failed), saved->GetContentHash(failed)) << name;
@@ -97,19 +96,19 @@ TEST(CurveFactory, HoldsOneCurveOfANameAndKind) {
   EXPECT_EQ(open("gain.DGC", DotGain), open("Gain.dgc", DotGain));
   EXPECT_NE(open("Gain.dgc", DotGain), open("Gain.dgc", Reference));
   EXPECT_NE(open("", DotGain), open("", DotGain));
-  EXPECT_TRUE(curves.GetCurve("", DotGain)->GetByteTable());
-  EXPECT_TRUE(curves.GetCurve("Press <D50>", DotGain)->GetByteTable());
+  EXPECT_FALSE(TableOf(curves.GetCurve("", DotGain)).empty());
+  EXPECT_FALSE(TableOf(curves.GetCurve("Press <D50>", DotGain)).empty());
   for (const char* const name : {"gone.dgc", "refdgc", "../library"})
     EXPECT_FALSE(curves.GetCurve(name, DotGain));
 
   // A copy takes the place of what was there, also for those who hold it.
   ASSERT_EQ(curves.ResourceSaveAs("Gain.dgc", DotGain, "Copy.dgc"), 0);
   const auto copy = curves.GetCurve("Copy.dgc", DotGain);
-  const auto before = copy->GetByteTable();
+  const auto before = TableOf(copy);
   AddPair(curves.GetCurve("Gain.dgc", DotGain), 20, 40);
   ASSERT_EQ(curves.ResourceSaveAs("Gain.dgc", DotGain, "copy.dgc"), 0);
   EXPECT_EQ(open("Copy.dgc", DotGain), copy->GetResourceHandle());
-  EXPECT_NE(copy->GetByteTable(), before);
+  EXPECT_NE(TableOf(copy), before);
 }
 
 TEST(CurveFactory, LeavesTheOldCurveWhenASaveFails) {
@@ -146,8 +145,8 @@ TEST(CurveFactory, TakesOverWhatOthersChangedButNoUnsavedWork) {
   const auto made = curves.MakeCurve(MavelDGCNew(curves.GetMavelLibrary(), "new.dgc"));
   AddPair(made, 50, 60);
   AddPair(edited, 20, 40);
-  const auto madeBytes = made->GetByteTable(), editedBytes = edited->GetByteTable();
-  ASSERT_TRUE(changed->GetByteTable() && gone->GetByteTable());
+  const auto ofMade = TableOf(made), ofEdited = TableOf(edited);
+  ASSERT_FALSE(TableOf(changed).empty() || TableOf(gone).empty());
   ASSERT_EQ(curves.ResourceSaveAs("same.dgc", DotGain), 0);
   EXPECT_FALSE(TQor_NeedsSynchronize(tree.opened)) << "of its own work";
 
@@ -156,16 +155,16 @@ TEST(CurveFactory, TakesOverWhatOthersChangedButNoUnsavedWork) {
   ASSERT_EQ(TQor_Synchronize(tree.opened), TQor::SynchronizationResult::Synchronized);
   EXPECT_FALSE(TQor_NeedsSynchronize(tree.opened));
 
-  EXPECT_EQ((*changed->GetByteTable())[128], 128);
-  EXPECT_EQ(edited->GetByteTable(), editedBytes);
+  EXPECT_EQ(TableOf(changed)[50], 0.5);
+  EXPECT_EQ(TableOf(edited), ofEdited);
   EXPECT_EQ(curves.GetCurve("new.dgc", DotGain)->GetResourceHandle(), made->GetResourceHandle());
-  EXPECT_EQ(made->GetByteTable(), madeBytes);
+  EXPECT_EQ(TableOf(made), ofMade);
   EXPECT_EQ(same->GetResourceHandle(), sameResource);
   EXPECT_FALSE(curves.GetCurve("gone.dgc", DotGain));
 
   // Somebody removes it before this program has looked at its file.
   ASSERT_EQ(curves.ResourceSaveAs("new.dgc", DotGain), 0);
-  ASSERT_TRUE(curves.GetCurve("Press <D50>", DotGain)->GetByteTable()) << "which has none";
+  ASSERT_FALSE(TableOf(curves.GetCurve("Press <D50>", DotGain)).empty()) << "which has none";
   fs::remove(tree.folderOfCurves / "new.dgc");
   EXPECT_EQ(TQor_Synchronize(tree.opened), TQor::SynchronizationResult::Synchronized);
   EXPECT_FALSE(curves.GetCurve("new.dgc", DotGain));
@@ -173,7 +172,7 @@ TEST(CurveFactory, TakesOverWhatOthersChangedButNoUnsavedWork) {
 
   tree.Write("changed.dgc", "{");
   EXPECT_EQ(curves.ReloadCurves(), -1);
-  EXPECT_FALSE(changed->GetByteTable());
+  EXPECT_TRUE(TableOf(changed).empty());
   EXPECT_EQ(MavelGetLastError(curves.GetMavelLibrary()), Mavel::Damaged);
 }
 
@@ -226,7 +225,7 @@ TEST(CurveFactory, OfALibraryWithoutCurvesHasNone) {
   const auto curves = opened->Get()->GetCurveFactory();
   EXPECT_TRUE(curves->ListAllResources().empty());
   EXPECT_FALSE(curves->GetCurve("gain.dgc", DotGain));
-  EXPECT_FALSE(curves->GetCurve("", DotGain)->GetByteTable());
+  EXPECT_TRUE(TableOf(curves->GetCurve("", DotGain)).empty());
   std::istringstream in{std::string(kGain)};
   EXPECT_FALSE(curves->WriteCurveFromStream("gain.dgc", DotGain, in));
   EXPECT_EQ(curves->ReloadCurves(), 0);

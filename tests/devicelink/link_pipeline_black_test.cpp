@@ -6,6 +6,9 @@
 #include "devicelink/link_pipelines.h"
 #include "devicelink/tproc_link_fac.h"
 #include "ink/database/tinkdatabase.h"
+#include "process/tproc_iccdev.h"
+#include "support/profiles.h"
+#include "tqor/black_generation.h"
 #include "tqor/process.h"
 
 namespace {
@@ -242,7 +245,7 @@ TEST_F(BlackOfLinks, IsThatOfTheSourceOnPressesOfManyInksToo) {
 // Whoever looks at the plates of a picture finds its greys, skin and browns where a page of four inks has
 // them.
 TEST_F(BlackOfLinks, LeavesTonesToCyanMagentaAndYellowOnPressesOfManyInks) {
-  constexpr double kPrinted = 0.02, kMostOff = 1;
+  constexpr double kPrinted = 0.05, kMostOff = 1;
   const std::shared_ptr<TProc> presses[]{MakeSevenInks(handle),
                                          library->GetProcFac()->MakeProc("CMYKOGV_ClassicColors")};
   const TQor::ProcLinkPar requests[]{{.blackMap = BlackGeneration::SameAmount},
@@ -528,6 +531,37 @@ TEST_F(BlackOfLinks, IsMadeAnewForOneProcess) {
     EXPECT_LT(Distance(single.Printed(inks), single.Asked(grey)), 0.1);
   }
   EXPECT_FALSE(make(library->GetProcFac()->MakeProc(kScreen), {}));
+}
+
+// As some profiles have it: black is printed with little more than black, and other dark colours with more.
+std::string WithSparseBlack(const std::string& profile) {
+  const Profile opened = Open(profile);
+  auto* const table = static_cast<cmsPipeline*>(cmsReadTag(opened.get(), cmsSigBToA1Tag));
+  cmsStage* stage = cmsPipelineGetPtrToFirstStage(table);
+  while (cmsStageType(stage) != cmsSigCLutElemType) stage = cmsStageNext(stage);
+  const auto change = [](const cmsUInt16Number* lab, cmsUInt16Number* inks, void*) -> cmsInt32Number {
+    constexpr int kGrey = 0x8000, kNear = 0x1000, kDark = 0x1000;
+    constexpr cmsUInt16Number kSparse[]{0x1700, 0, 0xa400, 0xffff};
+    const bool isBlack =
+        lab[0] < kDark && std::abs(lab[1] - kGrey) < kNear && std::abs(lab[2] - kGrey) < kNear;
+    if (isBlack) std::ranges::copy(kSparse, inks);
+    return 1;
+  };
+  EXPECT_TRUE(cmsStageSampleCLut16bit(stage, change, nullptr, 0));
+  const std::unique_ptr<cmsPipeline, decltype(&cmsPipelineFree)> changed(cmsPipelineDup(table),
+                                                                         cmsPipelineFree);
+  EXPECT_TRUE(cmsWriteTag(opened.get(), cmsSigBToA1Tag, changed.get()));
+  return BytesOf(opened);
+}
+
+TEST_F(BlackOfLinks, LeavesColoursTheInkThatTheTableOfTheirProfileHasForThem) {
+  const std::string profile = ReadFile(SampleLibrary() / "r/icc" / kUncoated).value();
+  const TQor::ProcLinkPar request{.gcr = TQor_ProcLinkGCRParFind(handle, "GCR medium")};
+  const auto screen = library->GetProcFac()->MakeProc(kScreen);
+  const Link usual = Make(screen, std::make_shared<TProcICCDev>(library, profile), request),
+             sparse = Make(screen, std::make_shared<TProcICCDev>(library, WithSparseBlack(profile)), request);
+  for (const Values& colour : {Values{0, 0.25, 0.1}, {0.25, 0, 0.1}, {0, 0, 0.25}})
+    EXPECT_LT(Distance(usual.Printed(usual(colour)), sparse.Printed(sparse(colour))), 1);
 }
 
 }  // namespace

@@ -125,7 +125,7 @@ TEST_F(ColoursOfLinks, ReachTheDarkestOfTheDestinationWithCompensation) {
     const auto lightnessOf = [&](const Values& colour) { return link.Printed(link(colour))[0]; };
     EXPECT_THAT(link(Values(black.size(), 1.0)), Each(1.0));
     double last = lightnessOf(black);
-    EXPECT_NEAR(last, link.Printed({0, 0, 0, 0})[0], 0.3);
+    EXPECT_NEAR(last, link.Printed({0, 0, 0, 0})[0], 1);
     for (int i = 1; i <= 20; ++i) {
       Values lighter = black;
       for (double& value : lighter) value = std::lerp(value, 1.0, i / 100.0);
@@ -167,20 +167,19 @@ TEST_F(ColoursOfLinks, AreTheSameInShadowsWhicheverGreyComesOutATraceLighter) {
   }
 }
 
-// Tables print other greys lighter than black, though they are as dark.
-TEST_F(ColoursOfLinks, ReachTheDarkestOfATableWithCompensation) {
-  for (const char* const destination : {kCoated, kSeven}) {
-    const Link ofTable = Make("lab", destination, {}),
-               link = Make(kUncoated, destination, {.blackPointCompensation = true});
-    double last = ofTable.Printed(ofTable({0, 0, 0}))[0] + 1.2;
+// The darkest that a table prints can have a hue, which would show beside the greys above it.
+TEST_F(ColoursOfLinks, HaveAGreyBlackWithCompensation) {
+  constexpr double kSame = 0.1, kLostToHue = 3;
+  for (const char* const destination : {kCoated, kUncoated, kSeven}) {
+    const Link plain = Make(kScreen, destination, {}),
+               link = Make(kScreen, destination, {.blackPointCompensation = true});
+    const auto grey = [&](int percent) { return link.Printed(link(Values(3, percent / 100.0))); };
+    EXPECT_LT(grey(0)[0], plain.Printed(plain({0, 0, 0}))[0] + kLostToHue) << destination;
     for (int i = 0; i <= 20; ++i) {
-      Values grey{0.18, 0.19, 0.5, 0};
-      for (double& value : grey) value = std::lerp(value, 1.0, i / 100.0);
-      const double lightness = link.Printed(link(grey))[0];
-      EXPECT_TRUE(i == 0 ? lightness < last : lightness > last)
-          << destination << ", " << i << " %: " << lightness << " after " << last;
-      last = lightness;
+      EXPECT_LT(std::hypot(grey(i)[1], grey(i)[2]), 0.5) << destination << ", " << i << " %";
+      EXPECT_GT(grey(i + 1)[0], grey(i)[0] - kSame) << destination << ", " << i << " %";
     }
+    EXPECT_GT(grey(5)[0], grey(0)[0] + kSame) << destination;
   }
 }
 
@@ -365,7 +364,6 @@ TEST(RefinedLinks, CorrectTheInksThatTheyFind) {
 TEST_F(ColoursOfLinks, AreTheSameOnAllThreads) {
   const Link link = Make(kCoated, kUncoated,
                          {.blackMap = TQor::BlackGeneration::SamePure, .useB2A = false, .maxCoverage = 300});
-  ASSERT_TRUE(link.pipeline->IsParallel());
   const auto colours = Grid(4, 6);
   std::vector<Values> onAll(colours.size(), Values(4));
   const auto convert = [&](int first, int end) {

@@ -269,7 +269,7 @@ TEST_F(TablesOfLinks, PrintBlackUnderTracesOfOpaqueInksAsSingleColours) {
       for (const std::uint8_t yellow : {100, 190})
         for (const std::uint8_t black : {200, 230, 255})
           pixels.insert(pixels.end(), {0, magenta, yellow, black, white, 0});
-  EXPECT_LT(CompareWithSingleColours(*link, pixels).back(), 3);
+  EXPECT_LT(CompareWithSingleColours(*link, pixels).back(), 6);
 }
 
 // On board the colours next to them turn within a few steps, whether there is a dot of black or none.

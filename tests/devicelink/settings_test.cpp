@@ -120,17 +120,67 @@ TEST_F(LibrarySettings, LeaveImagesOfUnifiedLinksInLab) {
   EXPECT_EQ(printed[3], 0);
 }
 
-// Both ways, solids of all inks stand for the colours looked for.
-TEST_F(LibrarySettings, ShowWhatCanBePrinted) {
-  const auto pipeline = LinkPipeline::Make(*TProcLinkPar::Make("dorvu", Find(kScreen), Find(kPress), {}));
+bool IsMarked(const std::vector<double>& inks) { return std::ranges::min(inks) > 250; }
+
+Values PrintPixel(const std::shared_ptr<TProcLink>& link, const std::vector<std::uint8_t>& colour) {
+  std::vector<std::uint8_t> printed(link->GetProcLinkPar().destination->GetNrInks());
+  const auto inks = static_cast<int>(colour.size()), outputs = static_cast<int>(printed.size());
+  EXPECT_EQ(TQor_ProcLinkConvertAligned(link, colour.data(), inks, printed.data(), outputs, 1), 0);
+  return {printed.begin(), printed.end()};
+}
+
+// Both ways, solids of all inks stand for the colours looked for, however a page gets its inks. Jobs print
+// all others over the paper.
+TEST_F(LibrarySettings, ShowOnPagesWhatCanBePrinted) {
+  const auto inks = library->GetInkDatabase();
+  const auto page = library->GetProcFac()->MakeUnifiedProc(
+      {.inks = {inks->NewInkByName("process", "Cyan"), inks->NewInkByName("process", "Black"),
+                inks->NewInkByName("ClassicColors", "Orange")},
+       .base = Find(kPress)});
+  const TQor::ProcLinkPar overLab{.unified = true},
+      toInks{.unified = true, .unifiedMode = TQor::UnifiedMode::DeviceValues};
+  const struct {
+    std::shared_ptr<TProc> source;
+    const char* destination;
+    TQor::ProcLinkPar request;
+    std::vector<std::uint8_t> printable, beyond;
+  } cases[] = {{Find(kPress), "Sample press", {.maxCoverage = 150}, {60, 40, 40, 0}, {0, 255, 255, 0}},
+               {Find(kPress), "Uncoated press.icc", {}, {60, 40, 40, 0}, {0, 255, 255, 0}},
+               {Find(kScreen), "CMYKOGV_ClassicColors", {}, {60, 70, 80}, {255, 0, 0}},
+               {Find(kScreen), kInks, {}, {60, 70, 80}, {255, 0, 0}},
+               {page, "Uncoated press.icc", overLab, {60, 0, 30}, {0, 0, 255}},
+               {page, "Sample press", toInks, {60, 0, 30}, {0, 0, 255}}};
   for (const int marked : {0, 1, 2}) {
     Set(Settings::kVisualizeGamut, marked);
-    const std::vector<float> labs{60, 10, 10, 60, 100, -100};
-    std::vector<float> inks(8);
-    PrepareLabToProcTable(pipeline)({})->Interpolate(labs.data(), inks.data(), 2);
-    const auto isMarked = [](std::span<const float> colour) { return std::ranges::min(colour) > 254; };
-    EXPECT_EQ(isMarked(std::span(inks).first(4)), marked == 2);
-    EXPECT_EQ(isMarked(std::span(inks).last(4)), marked == 1);
+    for (const auto& [source, destination, request, printable, beyond] : cases) {
+      SCOPED_TRACE(source->GetName() + " to " + destination + ", " + std::to_string(marked));
+      const auto link = TQor_ProcLinkNew(handle, "dorvu", source, Find(destination), request);
+      EXPECT_EQ(IsMarked(PrintPixel(link, printable)), marked == 2);
+      EXPECT_EQ(IsMarked(PrintPixel(link, beyond)), marked == 1);
+      EXPECT_FALSE(IsMarked(PrintPixel(link, std::vector<std::uint8_t>(beyond.size()))));
+      const Values colour(beyond.begin(), beyond.end());
+      Values single(link->GetProcLinkPar().destination->GetNrInks());
+      ASSERT_EQ(
+          link->ConvertHostValues(colour.data(), std::ssize(colour), single.data(), std::ssize(single), 1),
+          0);
+      EXPECT_FALSE(IsMarked(single));
+    }
+  }
+}
+
+TEST_F(LibrarySettings, ShowItOnPagesOfStoredLinksUntilNoneIsAskedForIt) {
+  for (const char* const destination : {"Uncoated press.icc", kSeven}) {
+    const auto made = TQor_ProcLinkNew(handle, "dorvu", Find(kScreen), Find(destination));
+    TQor_ProcLinkSetName(made, destination);
+    ASSERT_EQ(TQor_ProcLinkSaveInDB(made, 0), 0);
+    for (const int marked : {0, 1, 0}) {
+      Set(Settings::kVisualizeGamut, marked);
+      const auto next = TQor_Init(sample.root.string(), "", nullptr, false, true);
+      const auto link = TQor_ProcLinkDBNew(next, "dorvu", destination);
+      ASSERT_TRUE(link);
+      EXPECT_EQ(IsMarked(PrintPixel(link, {255, 0, 0})), marked == 1) << destination << ", " << marked;
+      EXPECT_EQ(TQor_ProcLinkSaveInDB(link, 0), 0);
+    }
   }
 }
 

@@ -113,7 +113,7 @@ TEST_F(LinksOnManyThreads, KnowTheirInksWhileTheLibraryIsHeld) {
   const auto pipeline = link->GetPipeline();
   library->Get()->RaiseChangeNumber();
   auto loading = library->Get()->LockLoading();
-  ASSERT_TRUE(pipeline->IsParallel());
+  ASSERT_TRUE(pipeline->Begin());
   const auto asked =
       std::async(std::launch::async, [&] { link->GetProcLinkPar().destination->GetCmykInks(); });
   EXPECT_EQ(asked.wait_for(std::chrono::seconds(5)), std::future_status::ready);

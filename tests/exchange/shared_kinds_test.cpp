@@ -343,6 +343,38 @@ TEST_F(SharedKinds, FollowEditsFromEitherSideAndKeepTheirNames) {
   });
 }
 
+// Made there by chance, or got in an archive.
+TEST_F(SharedKinds, TakeThePlaceOfWhatTheLibraryHasAlikeOrGivesUp) {
+  WithEachKind([&](const Kind& kind) {
+    ASSERT_EQ(Publish(here, kind), PublishResult::Success);
+    const auto fetch = [&](const TQor::Cloud::TDownloadOptions& options = {}) {
+      return TQor_DownloadColorObjectFromCloud(there.Handle(), KeyOf(kind), options, {});
+    };
+    ASSERT_TRUE(Save(there, kind, kSecond));
+    const auto [refused, reason] = fetch();
+    EXPECT_EQ(refused, DownloadResult::LocalObjectExists);
+    EXPECT_NE(reason.find("let the repository's take its place"), reason.npos) << reason;
+    EXPECT_EQ(Read(there, kind), kSecond);
+    EXPECT_FALSE(IsCopy(there, kind));
+    TQor::Cloud::TDownloadOptions replacing;
+    replacing.defaultConflictResolution = TQor::ReferencedObjectConflictResolution::UseCloud;
+    const auto [replaced, failure] = fetch(replacing);
+    EXPECT_EQ(replaced, DownloadResult::Success) << failure;
+    EXPECT_EQ(Read(there, kind), kFirst);
+    EXPECT_TRUE(IsCopy(there, kind));
+
+    EXPECT_TRUE(kind.remove(there.Handle(), kind.name));
+    ASSERT_TRUE(Save(there, kind, kFirst));
+    const auto [taken, why] = fetch();
+    EXPECT_EQ(taken, DownloadResult::Success) << why;
+    EXPECT_TRUE(IsCopy(there, kind));
+    EXPECT_TRUE(Save(here, kind, kSecond));
+    EXPECT_EQ(PublishChanges(here, kind), PublishChangesResult::Success);
+    EXPECT_EQ(Update(there, kind), DownloadResult::Success);
+    EXPECT_EQ(Read(there, kind), kSecond);
+  });
+}
+
 TEST_F(SharedKinds, AreEditedByThoseWhoMayAndOneAtATime) {
   WithEachKind([&](const Kind& kind) {
     ASSERT_EQ(Publish(here, kind), PublishResult::Success);

@@ -65,6 +65,12 @@ std::vector<std::uint8_t> Print(const Site& site, const char* name = kName,
   return out;
 }
 
+TQor::Cloud::TDownloadOptions Replacing() {
+  TQor::Cloud::TDownloadOptions options;
+  options.defaultConflictResolution = TQor::ReferencedObjectConflictResolution::UseCloud;
+  return options;
+}
+
 class SharedStrategies : public TwoSites {
  protected:
   SharedStrategies() {
@@ -136,6 +142,109 @@ TEST_F(SharedStrategies, GoIntoArchivesWithTheInksOfBooksThatTheirSiteHasPublish
   ASSERT_EQ(StrategiesOf(there).SaveColTransf(arrived, kName, TColTransfFac::Existing::keep), 0);
   EXPECT_EQ(Print(there), bytes);
   EXPECT_EQ(there.Library().GetInkDatabase()->GetTypeOfBook(kSpots), TQor::InkBookType::Local);
+
+  // Those of others stay with them.
+  const SampleCopy tree("/dev/shm");
+  const Site reader(cloud, cloud.traveller, tree.root);
+  ASSERT_EQ(reader.Download({kSpots, ColorObjectType::InkBook, cloud.north}).first, DownloadResult::Success);
+  const auto own =
+      TColTransf::New(reader.Library().GetSharedPtr(), TQor::ColTransfType::Classic,
+                      {.product = "dorvu", .source = "Sample press", .destination = "crom_offs"});
+  own->AdvItemAdd(-1, {.ink = {kSpots, kSpotInks[0]}}, TQor::ColTransfInkOption::Default);
+  own->SetName("Own");
+  EXPECT_EQ(TQor_ColTransfExport(own, archive.c_str()), 0);
+  EXPECT_THAT(own->GetError().text, testing::HasSubstr("Brick of the shared book House colours"));
+}
+
+// A printer may have got the press and the inks by mail, or made the same ones.
+TEST_F(SharedStrategies, FollowWhatTheSiteHadBefore) {
+  const std::string archive = (hereTree.root / "day").string();
+  ASSERT_EQ(TQor_ColTransfExport(StrategiesOf(here).GetColTransf(kName), archive.c_str()), 0);
+  Publish();
+  const auto change = [&](const char* press, std::size_t ink) {
+    EXPECT_EQ(here.Profiles().FindProc(press)->Copy(kDestination)->Save(kDestination, true), 0);
+    const auto inks = here.Library().GetInkDatabase();
+    EXPECT_TRUE(inks->GetBook(kSpots)->ReplaceInk(kSpotInks[0], *inks->GetInks("process")[ink]) &&
+                inks->SaveBook(kSpots));
+    for (const Site::Key& each : {Site::Key{kDestination, ColorObjectType::Profile, cloud.north},
+                                  Site::Key{kSpots, ColorObjectType::InkBook, cloud.north}})
+      EXPECT_EQ(here.PublishChanges(each).first, PublishChangesResult::Success);
+  };
+  const auto import = [&](const Site& site) {
+    const auto arrived = TQor_ColTransfNew(site.Handle(), TQor::ColTransfType::Classic);
+    EXPECT_EQ(TQor_ColTransfImport(arrived, archive.c_str()), 0) << arrived->GetError().text;
+    EXPECT_EQ(StrategiesOf(site).SaveColTransf(arrived, "By mail", TColTransfFac::Existing::keep), 0);
+  };
+  import(there);
+  EXPECT_EQ(there.Download(key), std::pair(DownloadResult::Success, std::string()));
+  EXPECT_TRUE(there.IsUpToDate(key));
+  change("Sample press", 0);
+  for (const bool isStrategyPublished : {false, true}) {
+    SCOPED_TRACE(isStrategyPublished);
+    if (isStrategyPublished) {
+      change("crom_offs", 1);
+      EXPECT_EQ(here.PublishChanges(key).first, PublishChangesResult::Success);
+    }
+    EXPECT_FALSE(there.IsUpToDate(key));
+    EXPECT_EQ(there.DownloadChanges(key), std::pair(DownloadResult::Success, std::string()));
+    EXPECT_EQ(Print(there), Print(here));
+    EXPECT_TRUE(there.IsUpToDate(key));
+  }
+
+  // Where they are older from the start, the host decides, and gets the present ones.
+  change("Sample press", 2);
+  const SampleCopy tree("/dev/shm");
+  const Site late(cloud, cloud.traveller, tree.root);
+  import(late);
+  EXPECT_THAT(late.Download(key),
+              testing::Pair(DownloadResult::Success,
+                            testing::AllOf(testing::HasSubstr(kDestination), testing::HasSubstr(kSpots))));
+  EXPECT_FALSE(late.IsUpToDate(key));
+  EXPECT_THAT(
+      late.DownloadChanges(key, {}, Replacing()),
+      testing::Pair(DownloadResult::LinkedObjectsNotUpdated, testing::HasSubstr("is used by By mail")));
+  EXPECT_EQ(StrategiesOf(late).DeleteColTransf("By mail"), 0);
+  EXPECT_EQ(late.DownloadChanges(key, {}, Replacing()).first, DownloadResult::Success);
+  EXPECT_EQ(Print(late), Print(here));
+  EXPECT_TRUE(late.IsUpToDate(key));
+
+  // The same where they are others.
+  const SampleCopy otherTree("/dev/shm");
+  const Site other(cloud, cloud.traveller, otherTree.root);
+  EXPECT_EQ(other.Profiles().ProcCopy("ISOCoated_v2_eci.icc", kDestination, false), 0);
+  const auto inks = other.Library().GetInkDatabase();
+  EXPECT_TRUE(inks->CreateBook(kSpots, {1, 3, 3}, TQor::InkBookType::Local));
+  for (const char* const ink : {kSpotInks[0], "Ink of the site"})
+    EXPECT_TRUE(inks->AddInk(kSpots, {}, *inks->GetInks("process")[3], ink));
+  EXPECT_TRUE(inks->SaveBook(kSpots));
+  EXPECT_EQ(other.Download(key, {}, Replacing()), std::pair(DownloadResult::Success, std::string()));
+  EXPECT_EQ(Print(other), Print(here));
+  EXPECT_TRUE(other.IsUpToDate(key));
+  EXPECT_TRUE(inks->NewInkByName(kSpots, "Ink of the site"));
+}
+
+// As when a backup of the day before has taken its place.
+TEST_F(SharedStrategies, TellOfAPressThatTheRepositoryLacks) {
+  if (fs::is_empty(cloud.Folder())) GTEST_SKIP() << "The repository is no folder";
+  Publish();
+  const Site::Key press{kDestination, ColorObjectType::Profile, cloud.north};
+  ASSERT_EQ(there.Download(press).first, DownloadResult::Success);
+  ASSERT_EQ(there.Download(key).first, DownloadResult::Success);
+  const TemporaryFolder backup;
+  fs::copy(cloud.Folder(), backup.Path(), fs::copy_options::recursive | fs::copy_options::overwrite_existing);
+  EXPECT_EQ(here.Profiles().FindProc("Sample press")->Copy(kDestination)->Save(kDestination, true), 0);
+  EXPECT_EQ(here.PublishChanges(press).first, PublishChangesResult::Success);
+  EXPECT_EQ(there.DownloadChanges(key).first, DownloadResult::Success);
+  const auto bytes = Print(there);
+
+  there.Library().SetSessionCredentials({Ostrel::ToUTF8String(backup.Path()), cloud.traveller.token});
+  const std::string told = std::string(kDestination) + " is newer here than in the repository";
+  EXPECT_FALSE(there.IsUpToDate(key));
+  EXPECT_EQ(there.DownloadChanges(key), std::pair(DownloadResult::Success, told));
+  EXPECT_EQ(Print(there), bytes);
+  EXPECT_EQ(there.DownloadChanges(key, {}, Replacing()), std::pair(DownloadResult::Success, std::string()));
+  EXPECT_NE(Print(there), bytes);
+  EXPECT_TRUE(there.IsUpToDate(key));
 }
 
 TEST_F(SharedStrategies, LeaveALinkOfTheirNameToTheSite) {
@@ -174,12 +283,6 @@ void PublishWithLink(const Site& site, const Site::Key& key) {
   const auto strategy = TQor_ColTransfNew(site.Handle(), TQor::ColTransfType::Classic, "dorvu", kLink, {});
   EXPECT_EQ(TQor_ColTransfSave(strategy, key.name.c_str()), 0);
   EXPECT_EQ(site.Publish(key).first, PublishResult::Success);
-}
-
-TQor::Cloud::TDownloadOptions Replacing() {
-  TQor::Cloud::TDownloadOptions options;
-  options.defaultConflictResolution = TQor::ReferencedObjectConflictResolution::UseCloud;
-  return options;
 }
 
 }  // namespace
@@ -302,6 +405,7 @@ TEST_F(SharedStrategies, TellWhenASiteKeepsItsOwnPress) {
   EXPECT_EQ(there.Profiles().ProcCopy("ISOCoated_v2_eci.icc", kDestination, false), 0);
   ASSERT_EQ(there.Download(key).first, DownloadResult::Success);
   EXPECT_TRUE(TQor_ColTransfHasIntegrityIssues(there.Handle(), kName, false));
+  EXPECT_FALSE(there.IsUpToDate(key));
   there.Open();
   EXPECT_TRUE(TQor_ColTransfHasIntegrityIssues(there.Handle(), kName, false));
 }

@@ -190,6 +190,12 @@ class Site {
         return TQor_CurveDoesExist(library, thing.name, TypeOf(thing));
     }
   }
+  std::set<std::string> ListThings() const {
+    std::set<std::string> names;
+    for (const Thing& thing : kThings)
+      if (Has(thing)) names.insert(thing.name);
+    return names;
+  }
   bool HasCopy(const Thing& thing) const {
     return !TQor_CachedCloudColorObjectGetVanuCloudAccountInfo(library, thing.name, thing.type)
                 .accountId.empty();
@@ -203,7 +209,7 @@ class Site {
   Library library;
   // What the last answer about each thing has named.
   std::map<std::string, std::set<std::string>> told;
-  std::set<std::string> came;  // with a strategy, and nobody changed it here
+  std::set<std::string> came;  // with a strategy or in an archive, and nobody changed it here
 
  private:
   const CloudRepository& cloud_;

@@ -478,6 +478,7 @@ class World {
     const bool isSaved = arrived && TQor_ProcSave(arrived, name, true) == 0;
     Changed(to, name, std::string("gets ") + name + " from " + from.name, isSaved ? 0 : -1);
     if (!isSaved) return;
+    Came(to, name);
     ++run.compared;
     if (!HaveSameColours(TQor_ProcDBNew(to.library, name), press))
       Differ(std::string("The archive of ") + name + " has other colours at " + to.name);
@@ -495,6 +496,12 @@ class World {
            std::ranges::equal(first, second, [](double x, double y) { return std::abs(x - y) < kRounding; });
   }
 
+  // Who got it by mail does not publish it.
+  static void Came(Site& site, std::string_view name) {
+    for (const Thing& thing : kThings)
+      if (thing.name == name && site.Has(thing) && !site.HasCopy(thing)) site.came.insert(thing.name);
+  }
+
   // To a site that may have other things of these names.
   void SendArchive(Site& from) {
     Site& to = AnySite();
@@ -508,6 +515,7 @@ class World {
     const auto printed = Print(from, strategy);
     const auto kind = TQor_ColTransfGetImportType(to.library, archive.c_str());
     const Strategy arrived = TQor_ColTransfNew(to.library, kind);
+    const auto had = to.ListThings();
     using If = TQor::ColTransfImportIfOthers;
     const If others = dice_.OneOf(std::array{If::Refuse, If::Serve, If::Replace});
     const int status = TQor_ColTransfImport(arrived, archive.c_str(), nullptr, nullptr, nullptr, others);
@@ -521,6 +529,8 @@ class World {
     const auto there = Print(to, arrived);
     if (dice_.Is(30))
       Tell(to, std::string("keeps it as ") + name, TQor_ColTransfSave(arrived, name, nullptr, true));
+    for (const Thing& thing : kThings)
+      if (!had.contains(thing.name)) Came(to, thing.name);
     if (!printed || !there) return;
     ++run.compared;
     if (there == printed) return;
@@ -600,9 +610,7 @@ class World {
     const bool isCopy = site.HasCopy(thing);
     if (!isCopy && !TQor_CloudColorObjectExists(site.library, key)) return;
     const std::string content = ContentOf(site, thing);
-    std::set<std::string> had;
-    for (const Thing& one : kThings)
-      if (site.Has(one)) had.insert(one.name);
+    const auto had = site.ListThings();
     TQor::Cloud::TDownloadOptions options;
     options.decideConflictResolutions = [&](auto& resolutions) {
       using enum TQor::ReferencedObjectConflictResolution;
@@ -620,7 +628,7 @@ class World {
     if (isCopy && !content.empty() && ContentOf(site, thing) == content)
       site.told[thing.name].insert(before.begin(), before.end());
     for (const Thing& one : kThings)
-      if (site.Has(one) && !site.HasCopy(one) && !had.contains(one.name)) site.came.insert(one.name);
+      if (!had.contains(one.name)) Came(site, one.name);
     site.TakeRights();
   }
   void PublishOne(Site& site) { Publish(site, dice_.OneOf(kThings)); }

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <limits>
 #include <random>
 #include <thread>
@@ -234,6 +235,7 @@ TEST(BlackSeparation, KeepsBlackWithinTheLimitsOfTheRequest) {
 }
 
 TEST(BlackSeparation, BringsColoursBeyondTheInksToThoseAskedFor) {
+  constexpr double kOfHollows = 0.5;  // which the way to the nearest colour passes over
   constexpr Colour kColours[] = {{60, 90, 60}, {40, -70, 30}, {30, 30, -80}, {90, -30, 110}};
   for (const Colour& lab : kColours) {
     const auto separate = [&](BackProjection mode) {
@@ -247,7 +249,7 @@ TEST(BlackSeparation, BringsColoursBeyondTheInksToThoseAskedFor) {
                  asLight = separate(kKeepLightness);
     EXPECT_LT(nearest.distance, -5);
     EXPECT_LT(ofHue.distance, nearest.distance);
-    EXPECT_LT(asLight.distance, nearest.distance);
+    EXPECT_LT(asLight.distance, nearest.distance + kOfHollows);
     EXPECT_NEAR(std::atan2(ofHue.lab[2], ofHue.lab[1]), std::atan2(lab[2], lab[1]), 0.01);
     EXPECT_NEAR(asLight.lab[0], lab[0], 0.5);
   }

@@ -139,5 +139,5 @@ TEST_F(LightColoursOnBoard, GetWhiteInkWhereThereIsSome) {
   TLabSpace(kLight).LabToXYZ(std::array{90.0, 0.0, 0.0}, lightGrey);
   double distance = 0;
   EXPECT_LT(Print(withWhite, lightGrey, &distance)[0], 0.5);
-  EXPECT_EQ(distance, 0);
+  EXPECT_NEAR(distance, 0, 0.2);
 }

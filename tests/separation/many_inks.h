@@ -34,9 +34,9 @@ class ManyInks : public testing::Test {
   const std::shared_ptr<TQorLibrary> opened_ = TQor_Init(SampleLibrary().string());
   const std::shared_ptr<TLibrary> library_ = opened_->Get();
   const Press press_{kInks};
-  const TXYZ2DevMcMethod method_{*library_, SetupOf(press_, kBlack), 5};
+  const TXYZ2DevMcMethod method_{*library_, SetupOf(press_, kBlack)};
   const TXYZ2DevMcMethod measured_{
-      *library_, SetupOfMeasured({{{0, 1, 2, 3}}, {{1, 2, 3, 4}}, {{0, 2, 3, 5}}, {{0, 1, 3, 6}}}), 5};
+      *library_, SetupOfMeasured({{{0, 1, 2, 3}}, {{1, 2, 3, 4}}, {{0, 2, 3, 5}}, {{0, 1, 3, 6}}})};
 
   TXYZ2DevSetup SetupOfMeasured(std::vector<KnownInks> known) const {
     TXYZ2DevSetup setup = SetupOf(press_, kBlack);
@@ -65,7 +65,7 @@ class ManyInks : public testing::Test {
                                                                        std::span<double> xyz) {
       return press->ToXYZ(device, xyz, {});
     };
-    return std::make_unique<const TXYZ2DevMcMethod>(*library_, setup, 5);
+    return std::make_unique<const TXYZ2DevMcMethod>(*library_, setup);
   }
 
   // The first inks of a press with orange, and brown, which orange and black print together.

@@ -99,7 +99,7 @@ double FindJump(const Separate& separate, const std::function<Colour(double part
 // A press, and how its library separates for it.
 struct Separation {
   explicit Separation(const std::string& settings, const std::string& letters = kLetters)
-      : library(LibraryWith(root, settings)), method(*library, SetupOf(letters), 5) {}
+      : library(LibraryWith(root, settings)), method(*library, SetupOf(letters)) {}
 
   Found At(const Colour& lab, std::optional<double> blackValue = {}) const {
     TMap options;
@@ -225,7 +225,7 @@ TEST(MinimalBlackSetting, NeedsAPressThatItKnows) {
   const TemporaryFolder root;
   const auto library = LibraryWith(root, "useminimalblack=1\n");
   const auto isMade = [&](TXYZ2DevSetup setup) {
-    const TXYZ2DevMcMethod method(*library, std::move(setup), 5);
+    const TXYZ2DevMcMethod method(*library, std::move(setup));
     return MinimalBlackSeparation::Make(*library, method) != nullptr;
   };
   EXPECT_TRUE(isMade(SetupOf("okmyc")));

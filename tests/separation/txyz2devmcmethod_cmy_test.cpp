@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <cmath>
+#include <numbers>
 #include <optional>
 
 #include "separation/many_inks.h"
@@ -140,4 +141,24 @@ TEST_F(ManyInks, PrintWhatLiesBetweenTheNearestColourAndThatOfItsHue) {
       };
       EXPECT_LT(miss(ofHue), kMostTimes * miss(nearest) + kSome) << a << ' ' << b;
     }
+}
+
+// Dark olives and violets in pictures that keep their black lie beyond the inks. Brown and green are equally
+// far.
+TEST_F(ManyInks, PrintTheLikeForDarkNeighboursBeyondAll) {
+  constexpr int kSteps = 400;
+  constexpr double kMostAtOnce = 3;  // colours are 0.3 apart at most
+  for (const TXYZ2DevMcMethod* const method : {&method_, &measured_})
+    for (const double lightness : {6, 9, 12})
+      for (const double chroma : {12, 16, 20}) {
+        std::optional<Colour> before;
+        for (int step = 0; step <= kSteps; ++step) {
+          const double hue = 2 * std::numbers::pi * step / kSteps;
+          const Colour printed =
+              Print(*method, Find(*method, {lightness, chroma * std::cos(hue), chroma * std::sin(hue)},
+                                  {.blackValue = 1, .cmyFirst = true}));
+          EXPECT_LT(Difference(before.value_or(printed), printed), kMostAtOnce) << lightness << ' ' << hue;
+          before = printed;
+        }
+      }
 }

@@ -19,7 +19,7 @@ TEST_F(ManyInks, KeepTheHueOfFarColours) {
 TEST_F(ManyInks, PrintFarColoursVivid) {
   // Cyan has that hue with magenta alone, and green is in the other set.
   constexpr double kHue = 4.28;
-  const TXYZ2DevMcMethod method(*library_, SetupOfMeasured({{{0, 1, 2, 3}}, {{0, 2, 3, 5}}}), 5);
+  const TXYZ2DevMcMethod method(*library_, SetupOfMeasured({{{0, 1, 2, 3}}, {{0, 2, 3, 5}}}));
   for (const double lightness : {10, 30, 60})
     for (const double chroma : {105, 150, 180}) {
       const Colour printed =
@@ -32,7 +32,7 @@ TEST_F(ManyInks, PrintFarColoursVivid) {
 TEST_F(ManyInks, PassSteadilyFromOneSetToAnotherFarBeyondAll) {
   TXYZ2DevSetup setup = SetupOf(Press("cmogv"), -1);
   setup.known = {{{0, 1, 4}}, {{1, 2}}, {{0, 3}}};
-  const TXYZ2DevMcMethod method(*library_, setup, 5);
+  const TXYZ2DevMcMethod method(*library_, setup);
   constexpr int kSteps = 120;
   constexpr double kMostAtOnce = 8;
   for (const TQor::GamutMapping mapping : {TQor::GamutMapping::Default, TQor::GamutMapping{1}})
@@ -79,7 +79,7 @@ TEST_F(ManyInks, PassSteadilyWhereTwoOfThemDoTheSameBeyondAll) {
       }
       return 0;
     };
-    const TXYZ2DevMcMethod method(*library_, setup, 5);
+    const TXYZ2DevMcMethod method(*library_, setup);
     constexpr int kSteps = 120;
     constexpr double kJump = 0.2;
     std::optional<Inks> before;
@@ -97,7 +97,7 @@ TEST_F(ManyInks, PassSteadilyWhereTwoOfThemDoTheSameBeyondAll) {
 TEST_F(ManyInks, PrintTheLikeForNeighboursFarBeyondAll) {
   TXYZ2DevSetup setup = SetupOf(Press("mogv"), -1);
   setup.known = {{{0, 1}}, {{2, 3}}};
-  const TXYZ2DevMcMethod method(*library_, setup, 5);
+  const TXYZ2DevMcMethod method(*library_, setup);
   constexpr int kSteps = 1000;
   constexpr double kMostAtOnce = 0.4;  // colours are 0.1 apart
   for (const double lightness : {35, 50}) {
@@ -115,7 +115,7 @@ TEST_F(ManyInks, PrintTheLikeForNeighboursFarBeyondAll) {
 TEST_F(ManyInks, PassSteadilyWhereTheyKeepTheHueFarBeyondAll) {
   TXYZ2DevSetup setup = SetupOf(Press(kInks, {.gain = 0.12, .paper = 0.6}), kBlack);
   setup.known = {{{0, 1, 2, 3}}, {{1, 2, 3, 4}}, {{0, 2, 3, 5}}, {{0, 1, 3, 6}}};
-  const TXYZ2DevMcMethod method(*library_, setup, 5);
+  const TXYZ2DevMcMethod method(*library_, setup);
   constexpr double kJump = 0.1, kStep = 0.2;
   for (const double lightness : {60, 93})
     for (const double hue : {0.52, 0.7}) {
@@ -134,7 +134,7 @@ TEST_F(ManyInks, PassSteadilyWhereTheyKeepTheHueFarBeyondAll) {
 TEST_F(ManyInks, PassSteadilyFromOneSideToAnotherFarBeyondAll) {
   constexpr int kSteps = 240;
   constexpr double kMostAtOnce = 10;
-  const TXYZ2DevMcMethod method(*library_, SetupOf(Press("cmkov"), 2), 5);
+  const TXYZ2DevMcMethod method(*library_, SetupOf(Press("cmkov"), 2));
   for (const double chroma : {60, 90})
     for (const double lightness : {40, 50, 60, 70}) {
       std::optional<Colour> before;
@@ -152,7 +152,7 @@ TEST_F(ManyInks, PassSteadilyFromOneSideToAnotherFarBeyondAll) {
 TEST_F(ManyInks, PrintTheLikeForNeighboursFarBeyondAllWithinAnInkLimit) {
   constexpr int kSteps = 180;
   constexpr double kJump = 0.25;
-  const TXYZ2DevMcMethod method(*library_, SetupOf(Press("cmkov"), 2), 5);
+  const TXYZ2DevMcMethod method(*library_, SetupOf(Press("cmkov"), 2));
   const struct { double lightness, chroma; } cases[] = {{60, 60}, {70, 60}, {70, 90}};
   for (const auto& [lightness, chroma] : cases) {
     std::optional<Inks> before;

@@ -26,7 +26,7 @@ TEST_F(ManyInks, PrintColoursWithinALimitWhereOthersDo) {
 TEST_F(ManyInks, DarkenGreysSteadilyWithinAnInkLimit) {
   constexpr double kLighter = 0.5, kJump = 0.2, kLeastBlack = 0.3;
   constexpr int kSteps = 256;
-  const TXYZ2DevMcMethod profile(*library_, SetupOfProfile(), 5);
+  const TXYZ2DevMcMethod profile(*library_, SetupOfProfile());
   for (const TXYZ2DevMcMethod* method : {&method_, &measured_, &profile})
     for (const double mostInk : {2.0, 2.4, 2.8}) {
       double darkest = 100;
@@ -103,7 +103,7 @@ TEST_F(ManyInks, DarkenOverprintsSteadilyWithinAnInkLimit) {
   constexpr double kLighter = 0.5, kJump = 0.2, kMostInk = 1.98;
   constexpr int kSteps = 256;
   const auto page = library_->GetProcFac()->MakeProc("ISOCoated_v2_eci.icc");
-  const TXYZ2DevMcMethod pale(*library_, SetupOf(Press("cmykrb", {.gain = 0.1, .density = 0.85}), kBlack), 5);
+  const TXYZ2DevMcMethod pale(*library_, SetupOf(Press("cmykrb", {.gain = 0.1, .density = 0.85}), kBlack));
   for (const int without : {0, 1, 2}) {
     double darkest = 100;
     Inks before(pale.GetNrChannels(), 1.0);
@@ -128,7 +128,7 @@ TEST_F(ManyInks, DarkenOverprintsSteadilyWithinAnInkLimit) {
 // Nothing that was printed with these inks is below such a limit.
 TEST_F(ManyInks, KeepLimitsThatAreLessThanASolidTheyWereMeasuredWith) {
   constexpr double kMostInk = 0.3;
-  const TXYZ2DevMcMethod method(*library_, SetupOfMeasured({{{1, 2, 3}, {4}}}), 5);
+  const TXYZ2DevMcMethod method(*library_, SetupOfMeasured({{{1, 2, 3}, {4}}}));
   const Inks found = Find(method, {50, -60, 20}, {.mostInk = kMostInk});
   EXPECT_GE(std::accumulate(found.begin(), found.end(), 0.0), method.GetNrChannels() - kMostInk - 1e-9);
 }

@@ -11,7 +11,7 @@
 #include "separation/many_inks.h"
 
 TEST_F(ManyInks, PrintTheColoursThatTheyAreFoundFor) {
-  const TXYZ2DevMcMethod profile(*library_, SetupOfProfile(), 5), dull(*library_, SetupWithBrown(4), 5);
+  const TXYZ2DevMcMethod profile(*library_, SetupOfProfile()), dull(*library_, SetupWithBrown(4));
   for (const TXYZ2DevMcMethod* method : {&method_, &profile, &dull}) {
     std::mt19937 random(1);
     std::uniform_real_distribution<double> anyValue(0, 1);
@@ -58,7 +58,7 @@ TEST_F(ManyInks, TakeNoPaleInkForBlack) {
     }
     return 0;
   };
-  const TXYZ2DevMcMethod method(*library_, setup, 5);
+  const TXYZ2DevMcMethod method(*library_, setup);
   for (const double magenta : {0.0, 0.1, 0.2, 0.3})
     for (const double yellow : {0.0, 0.3, 0.6}) {
       const Colour wanted = Print(method, {1 - magenta, 1 - yellow, 0});
@@ -84,7 +84,7 @@ TEST_F(ManyInks, HideNoneUnderAnOpaqueWhite) {
     }
     return 0;
   };
-  const TXYZ2DevMcMethod method(*library_, setup, 5);
+  const TXYZ2DevMcMethod method(*library_, setup);
   for (int ink = 0; ink < kBlack; ++ink)
     for (const double tint : {0.3, 0.5, 0.7})
       for (const double other : {0.4, 0.6, 0.8}) {
@@ -106,7 +106,7 @@ TEST_F(ManyInks, ReachColoursBetweenTheStepsOfAProcess) {
     for (double& value : rounded) value = std::round(value * kSteps) / kSteps;
     return whole(rounded, xyz);
   };
-  const TXYZ2DevMcMethod method(*library_, {.channels = 7, .blackChannel = kBlack, .toXYZ = print}, 5);
+  const TXYZ2DevMcMethod method(*library_, {.channels = 7, .blackChannel = kBlack, .toXYZ = print});
   for (int i = 0; i < 140; ++i) {
     const double lightness = 20 + i / 2.0;
     Colour xyz;
@@ -122,7 +122,7 @@ TEST_F(ManyInks, ReachColoursBetweenTheStepsOfAProcess) {
 TEST_F(ManyInks, PrintColoursThatTheNearestInkMisses) {
   // Red is near to what magenta and orange print together, but can't print it.
   const Press press("cmykor");
-  const TXYZ2DevMcMethod method(*library_, SetupOf(press, kBlack), 5);
+  const TXYZ2DevMcMethod method(*library_, SetupOf(press, kBlack));
   for (const double magenta : {0.4, 0.5, 0.6})
     for (const double orange : {0.4, 0.5, 0.6}) {
       const Colour wanted = Print(method, {1, magenta, 1, 1, orange, 1});
@@ -157,7 +157,7 @@ TEST_F(ManyInks, PrintLightCleanColoursWithoutBlack) {
 }
 
 TEST_F(ManyInks, PrintTintsOfASpotInkWithItAlone) {
-  const TXYZ2DevMcMethod method(*library_, SetupWithBrown(5), 5), cream(*library_, SetupWithBrown(5, 0.2), 5);
+  const TXYZ2DevMcMethod method(*library_, SetupWithBrown(5)), cream(*library_, SetupWithBrown(5, 0.2));
   for (const TXYZ2DevMcMethod* const press : {&method, &cream})
     for (const double value : {0.75, 0.5, 0.0}) {
       const Inks tint{1, 1, 1, 1, 1, value}, found = Find(*press, Print(*press, tint));
@@ -184,7 +184,7 @@ TEST_F(ManyInks, KeepTheInksOfTheirNeighboursAlongTheHue) {
 
 // With yellow and magenta barred, red and green print oranges as browns at best.
 TEST_F(ManyInks, PassSteadilyFromHuesThatTheyPrintToOthersAlongTheHue) {
-  const TXYZ2DevMcMethod method(*library_, SetupOf(Press("ckrgb"), 1), 5);
+  const TXYZ2DevMcMethod method(*library_, SetupOf(Press("ckrgb"), 1));
   constexpr double kMostAtOnce = 6, kStep = 0.005, kChroma = 72;
   std::optional<Colour> before;
   for (double hue = 0.6; hue < 2; hue += kStep) {
@@ -239,7 +239,7 @@ TEST_F(ManyInks, TurnFromBlackToOthersOnceWithoutYellow) {
                                                                      std::span<double> xyz) {
     return press->ToXYZ(device, xyz, {});
   };
-  const TXYZ2DevMcMethod method(*library_, setup, 5);
+  const TXYZ2DevMcMethod method(*library_, setup);
   for (const double lightness : {15.0, 20.0, 22.5, 25.0, 30.0}) {
     constexpr double kOthers = 0.3;
     int turns = 0;
@@ -279,7 +279,7 @@ TEST_F(ManyInks, TakeFewTriesForDarkPapersAndColoursBeyondThem) {
     printed += static_cast<int>(xyz.size() / 3);
     return print(device, xyz);
   };
-  const TXYZ2DevMcMethod method(*library_, setup, 5);
+  const TXYZ2DevMcMethod method(*library_, setup);
   const int ofWhite = printed.exchange(0);
   constexpr int kColours = 100, kMostTries = 300;
   for (int i = 0; i < kColours; ++i) {
@@ -291,7 +291,7 @@ TEST_F(ManyInks, TakeFewTriesForDarkPapersAndColoursBeyondThem) {
   }
   EXPECT_LT(printed.exchange(0), kColours * kMostTries) << "yellow without a yellow ink";
   setup.paper = {0.01, 0.01, 0.01};  // others are hundreds of times as far apart
-  const TXYZ2DevMcMethod onBlack(*library_, setup, 5);
+  const TXYZ2DevMcMethod onBlack(*library_, setup);
   EXPECT_LT(printed, 10 * ofWhite);
 }
 
@@ -300,7 +300,7 @@ TEST_F(ManyInks, AreFoundOnAllThreadsAsOnOne) {
   const auto colourAt = [](int i) {
     return Colour{i % 10 * 10.0, i / 10 % 8 * 20.0 - 70, i / 80 * 20.0 - 60};
   };
-  const TXYZ2DevMcMethod fresh(*library_, SetupOf(press_, kBlack), 5);
+  const TXYZ2DevMcMethod fresh(*library_, SetupOf(press_, kBlack));
   std::vector<Inks> found(kColours);
   const auto find = [&](int first, int end) {
     for (int i = first; i < end; ++i) found[i] = Find(fresh, colourAt(i));
@@ -314,7 +314,7 @@ TEST_F(ManyInks, AnswerForAnyNumber) {
   constexpr double kNaN = std::numeric_limits<double>::quiet_NaN(),
                    kInfinity = std::numeric_limits<double>::infinity();
   Press alike("kkkkkk");
-  const TXYZ2DevMcMethod sameInks(*library_, SetupOf(alike, -1), 5);
+  const TXYZ2DevMcMethod sameInks(*library_, SetupOf(alike, -1));
   for (const TXYZ2DevMcMethod* method : {&method_, &sameInks}) {
     const Inks none(method->GetNrChannels(), 1.0);
     Inks inks(method->GetNrChannels());
@@ -355,7 +355,7 @@ TEST_F(ManyInks, PrintOnlyWithThoseThatAreKnownTogether) {
       {"nothing", {{{0}}, {{1}}, {{2}}}},
   };
   for (const auto& [what, known] : cases) {
-    const TXYZ2DevMcMethod method(*library_, SetupOfMeasured(known), 5);
+    const TXYZ2DevMcMethod method(*library_, SetupOfMeasured(known));
     std::mt19937 random(1);
     std::uniform_real_distribution<double> anyValue(0, 1);
     std::vector<double> differences;

@@ -12,6 +12,7 @@
 #include "platform/cloud/local/storage.h"
 #include "platform/cloud/repo_api.h"
 #include "support/cloud.h"
+#include "support/full_disk.h"
 
 namespace {
 
@@ -424,18 +425,45 @@ TEST(HttpServer, LogsWhoDidWhatButNoKeys) {
                          {repository.AddNode(path, Node("a")), repository.GetNode(path)}));
   const auto upload = Answer(repository.PostContent(path, "content")).result();
   Cloud::UploadContent("12345", upload);
+  {
+    Client forwarded(server);
+    std::string call = Call(user.token, "{}");
+    call.insert(call.find("Host:"), "X-Forwarded-For: 6.6.6.6, 203.0.113.7\r\n");
+    forwarded.Send(call);
+    forwarded.ReadToEnd();
+  }
   server.Stop();
 
+  EXPECT_THAT(server.log, HasSubstr(" 203.0.113.7 " + user.id + " 2 POST "));
   const std::string who = " 127.0.0.1 " + user.id + " ";
   const std::string where = R"( "UB:Resources/Calibration/Global/Temp/x\" 200\n2026-01-01" 200)";
   EXPECT_THAT(server.log, HasSubstr(who));
   EXPECT_THAT(server.log, HasSubstr(" AddNode" + where + "\n"));
   EXPECT_THAT(server.log, HasSubstr(" PostContent" + where + "\n"));
   EXPECT_THAT(server.log, HasSubstr(" 127.0.0.1 - 5 PUT "));
-  EXPECT_EQ(std::ranges::count(server.log, '\n'), 4);
+  EXPECT_EQ(std::ranges::count(server.log, '\n'), 5);
   const std::string address = upload.at("address");
   EXPECT_THAT(server.log, Not(HasSubstr(address.substr(address.rfind('?') + 1))));
   EXPECT_THAT(server.log, Not(HasSubstr(user.token)));
+}
+
+TEST(HttpServer, LogsWhyAPublicationFailsOnAFullDisk) {
+  const CloudRepository cloud;
+  TestServer server(cloud, {});
+  const auto repository =
+      server.As(cloud.northPeople.at(Cloud::Role::Users)).GetRepoAPI(cloud.north.repositoryId);
+  const auto path = Cloud::CalibrationRoot() / "Temp" / "Press";
+  Answer(repository.AddNode(path, Node("a")));
+  const auto upload = Answer(repository.PostContent(path, "content")).result();
+  {
+    const FullDisk full;
+    EXPECT_EQ(Answer(repository.SetProperty(path, {"note", std::string(100'000, 'x')})).status(), 500);
+    EXPECT_EQ(Cloud::UploadContent("12345", upload).status, 500);
+  }
+  server.Stop();
+  for (const char* const operation : {" SetProperty ", " PUT "})
+    EXPECT_THAT(server.log,
+                testing::ContainsRegex(std::string(operation) + "\"[^\n]*: Repository: [^\n]*\" 500\n"));
 }
 
 TEST(HttpServer, TellsStrangersNothingOfItsStorage) {

@@ -86,6 +86,8 @@ TEST(RepositoryProgram, TellsWhoMayDoWhatAndEndsTokensByName) {
   };
   EXPECT_EQ(run({"accounts"}), ids(standard) + "I-1\tInks\tstandard\n" + ids(north) + "N-100\tNorth\n");
 
+  EXPECT_EQ(run({"account", "NORTH", "N-200"}), north);
+  EXPECT_EQ(run({"user", "Hugo", "North", "UGO@north.example"}), ugo);
   run({"user", "Ugo", "North", "ugo@south.example"});
   EXPECT_EQ(run({"token", "Ugo North", "1"}), "") << "whose?";
 }

@@ -141,7 +141,9 @@ const struct {
      },
      [](const Library& l) {
        const auto curve = l->Get()->GetCurveFactory()->GetCurve("gain15.dgc", TQor::CurveType::DotGain);
-       return std::to_string((*curve->GetByteTable())[128]);
+       double printed = 0;
+       curve->GetCompensationValue(0.5, printed);
+       return std::to_string(printed);
      }},
 };
 

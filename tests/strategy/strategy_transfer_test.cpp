@@ -80,7 +80,6 @@ struct Sender : StrategyLibrary {
 
   fs::path Export(const Strategy& strategy, const char* name) const {
     const fs::path archive = copy.root / (std::string(name) + ".archive");
-    strategy->SetName(name);
     EXPECT_EQ(ExportStrategy(*strategy, archive, {}), 0) << strategy->GetError().text;
     return archive;
   }
@@ -341,6 +340,7 @@ TEST(StrategyArchives, TellWhatALibraryUsesInTheirPlace) {
   const TSpectrum daylight = *sender.Get()->GetIlluminant("D65")->GetSpectrum();
   ASSERT_EQ(sender.Get()->AddIlluminant(daylight, "House light"), 0);
   ASSERT_EQ(strategy->SetIlluminantName("House light"), 0);
+  strategy->SetName("Classic");  // which a refinement is for
   const fs::path archive = sender.Export(strategy, "Classic");
 
   const Receiver receiver;

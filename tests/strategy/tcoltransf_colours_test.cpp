@@ -200,7 +200,7 @@ TEST(StrategyColours, TakeAnyInkOfAProfile) {
   for (const auto type : {ColTransfType::Classic, ColTransfType::Digital}) {
     const auto strategy = library.New(kCoated, kSevenInks, type);
     strategy->SetInksOrSolidsMatch(TQor::ColTransfMatch::Solids);
-    const auto output = strategy->MakeOutputSpace(std::array{orange}, TColTransf::Mappings::applied);
+    const auto output = strategy->MakeOutputSpace(std::array{orange});
     for (const auto by : {OpaqueInkSource::By::smallestDeltaE, OpaqueInkSource::By::colorBuild,
                           OpaqueInkSource::By::outputProfile}) {
       auto values = FindOpaqueSolid(*strategy, {by, orange}, *output, {});

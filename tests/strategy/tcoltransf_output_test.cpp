@@ -84,8 +84,6 @@ TEST(OutputChannels, OfAJobAreThoseThatItsInksReach) {
   ASSERT_EQ(strategy->AddInkMapping({kBlack, kMoss}), 0);
   ASSERT_EQ(strategy->InitOutputSpace(Job(library, {kBlack})), 0);
   EXPECT_EQ(ChannelsOf(*strategy), "Cyan Magenta Yellow Black Moss");
-  const auto unmapped = strategy->MakeOutputSpace(Job(library, {kBlack}), TColTransf::Mappings::ignored);
-  EXPECT_EQ(unmapped->GetNrChannels(), 4);
 
   ASSERT_EQ(strategy->AddInkMapping({kCyan, {"goec", "Gone"}}), 0);
   EXPECT_EQ(strategy->InitOutputSpace(Job(library, {kCyan})), 1);

@@ -1,10 +1,8 @@
 #pragma once
 
 #include <memory>
-#include <span>
 
 #include "platform/numeric/lin_interp.h"
-#include "tqor/colour.h"
 
 class LinkProcesses;
 class TBlackPointCompensation;

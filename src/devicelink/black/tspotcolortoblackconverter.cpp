@@ -1,7 +1,6 @@
 #include "devicelink/black/tspotcolortoblackconverter.h"
 
 #include <algorithm>
-#include <cmath>
 
 #include "devicelink/black/tblackpointcompensation.h"
 #include "devicelink/link_processes.h"

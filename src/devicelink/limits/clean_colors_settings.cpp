@@ -1,7 +1,6 @@
 #include "devicelink/limits/clean_colors_settings.h"
 
 #include <algorithm>
-#include <optional>
 
 #include "platform/text/numbers.h"
 #include "platform/text/topic_text.h"

@@ -77,11 +77,7 @@ class ColorCleaner::Search {
                   std::span(group.clean).subspan(place * inks_, inks_));
       return 0;
     };
-    const int places = CountPlaces(group.inks.size());
-    if (par_.destination->SupportsParallelConversion())
-      TQor::ParallelFor(find, places, 1);
-    else
-      find(0, places);
+    TQor::ParallelFor(find, CountPlaces(group.inks.size()), 1);
   }
 
   // Up to four inks change steadily.

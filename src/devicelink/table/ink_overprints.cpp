@@ -73,7 +73,7 @@ std::vector<Light> Print(const TProc& source, const LinkPipeline& pipeline, cons
     }
     return 0;
   };
-  if (!FillVertices(printed.size(), pipeline.IsParallel(), print, progress)) return {};
+  if (!FillVertices(printed.size(), print, progress)) return {};
   return printed;
 }
 

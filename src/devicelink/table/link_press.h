@@ -27,61 +27,19 @@ class LinkPress {
   bool HasFewInks() const { return !processes_.HasManyInks(); }  // that may print
   // What the link is to print. Where black goes its own way over the other inks, only single colours tell.
   bool FindColour(std::span<const double> source, Lab& lab);
-  // Nearly all colours lie beyond inks there, and what these miss changes slowly.
-  bool IsOnDarkPaper() const { return isOnDarkPaper_; }
-  // Whether two colours tell enough of one between them to leave out its single colour: on dark paper, and on
-  // any board for many inks, whose single colours take long to find. Those that don't adapt to the board lie
-  // too far beyond these.
-  bool TrustsOthers() const { return isOnDarkPaper_ || (isOnBoard_ && IsRelative() && !HasFewInks()); }
-  // Whether colours are to look on the paper as on their own, rather than in the light alone.
-  bool IsRelative() const { return processes_.IsRelative(); }
-  // A difference that mixtures may have, as Lab on the paper tells it: the darker that is, the larger, since
-  // less of it is seen.
-  double OnPaper(double difference) const { return timesOnPaper_ * difference; }
-  // Whether inks differ so little there that their mixture prints what lies between them.
-  bool AreAlikeOnDarkPaper(const std::uint8_t* a, const std::uint8_t* b) const;
-  bool NeedsSingleColours() const { return processes_.GetPar().KeepsBlackApart(); }
-  // Whether the colours around one tell what is printed for it. The table of a profile has its own points.
-  bool IsToldByOthers() const { return !NeedsSingleColours() && !HasTableOfProfile(); }
   bool FindInks(std::span<const double> source, std::uint8_t* inks);
   bool Print(const std::uint8_t* inks, Lab& lab);
   // As tables mix both. What is left of one ink goes to the next, so that all together keep their limit.
   static void Mix(const std::uint8_t* a, const std::uint8_t* b, std::span<std::uint8_t> mixture);
   // By how much the ink differs that does most.
   int FindMostChange(const std::uint8_t* a, const std::uint8_t* b) const;
-  bool Differ(const std::uint8_t* a, const std::uint8_t* b, int most) const {
-    return FindMostChange(a, b) > most;
-  }
 
-  // That of the source at a point of a table, and what the table prints there.
-  struct Colour {
-    Lab asked, printed;
-    double Off() const;
-  };
-  bool FindColour(std::span<const double> source, const std::uint8_t* point, Colour& colour);
-
-  // A mixture that prints another colour than the single one of the source, by more than that, becomes what
-  // this prints. Its inks change as little as they can, and none by much more than `mostChange`: where one
-  // set takes the place of another, plates pass steadily from point to point, though some colour is lost on
-  // the way. Answers whether it has changed; nothing when the link fails.
-  std::optional<bool> Correct(std::span<const double> source, double mostOff, double mostChange,
-                              std::uint8_t* point);
-  // Of a mixture that is known to print that, and to miss what is asked for.
-  std::optional<bool> Correct(std::span<const double> source, const Lab& printed, double mostOff,
-                              double mostChange, std::uint8_t* point);
-
-  // The same for a pixel that points have told steadily. It goes to the inks of its single colour, but the
-  // less the more these differ: single colours that exchange their inks don't make it jump. What is missing
-  // then its own inks add, each by `mostChange` at most, or by more where they are near enough.
-  bool Approach(std::span<const double> source, double mostOff, double mostChange, std::uint8_t* pixel);
-
-  // Gives a pixel the colour that is seen where further inks lie over those of its single colour. Its own
-  // ones change little: where single colours exchange theirs, plates stay gradual. What lies over them is the
-  // page's, and stays.
-  struct Over {
-    const std::uint8_t *least, *most, *ofLink;  // as LinkConverter has them
-  };
-  bool MatchOverprint(std::span<const double> source, const Over& over, std::uint8_t* inks);
+  // A mixture that prints another colour than the single one of the source becomes what this prints. Its inks
+  // change as little as they can, and none by much more than a quarter of the solid: where one set takes the
+  // place of another, plates pass steadily from point to point, though some colour is lost on the way.
+  bool Correct(std::span<const double> source, std::uint8_t* point);
+  // The same towards inks that are known.
+  bool CorrectTo(const std::uint8_t* single, std::uint8_t* point);
 
   // Prints the colour as far as these inks reach it, changed as LinkProcesses tells.
   bool ChangeInks(const Lab& lab, std::uint8_t* point, std::optional<LinkProcesses::MostChange> most = {});
@@ -90,19 +48,13 @@ class LinkPress {
   bool Reach(const Lab& lab, std::uint8_t* point, const LinkProcesses::MostChange& most);
 
  private:
-  bool HasTableOfProfile() const { return processes_.GetPar().useB2A && destination_.IsICCProc(); }
-  // Black that follows the source follows the single colour, where that has another one.
-  LinkProcesses::MostChange ChangeTowards(const std::uint8_t* single, const std::uint8_t* point,
-                                          double ofEach) const;
+  static constexpr double kMostOff = 0.45;  // of a mixture
 
   const LinkProcesses& processes_;
   const TProc& destination_;
   const LinkSample findInks_;
   const LinkPipeline::ColourSample findColour_;
   std::vector<double> device_;
-  const bool isOnDarkPaper_, isOnBoard_;
-  const double timesOnPaper_;
-  const int mostAlike_;
 };
 
 double Distance(const LinkPress::Lab& a, const LinkPress::Lab& b);

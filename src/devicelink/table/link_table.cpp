@@ -26,13 +26,8 @@ LinkTable::LinkTable(Content content, const LinkEncoding& encoding)
     blackCurve_ = Join(in[content.sourceBlack], out[content.black]);
     in.erase(in.begin() + content.sourceBlack);
   }
-  if (!content.fine.cells.empty()) {
-    growing_ = std::make_unique<const GrowingTable>(content.table, content.fine, ToPointers(in),
-                                                    ToPointers(out), std::nullopt);
-  } else {
-    md_tetrab_LUT(content.table, ToPointers(in), ToPointers(out));
-    md_tetrab_expand_pairs(content.table);
-  }
+  md_tetrab_LUT(content.table, ToPointers(in), ToPointers(out));
+  md_tetrab_expand_pairs(content.table);
   content_ = std::make_unique<const Content>(std::move(content));
 }
 
@@ -56,7 +51,7 @@ const LinkTable::Content* LinkTable::GetContent() const {
 }
 
 void LinkTable::GoOnWith(const KeptTables& kept) const {
-  if (makeContent_) growing_->GoOnWith(kept);
+  if (growing_) growing_->GoOnWith(kept);
 }
 
 void LinkTable::Keep() const {

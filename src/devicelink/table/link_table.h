@@ -21,7 +21,6 @@ class LinkTable : public LinkConverter {
     std::vector<ByteCurve> sourceCurves{}, destinationCurves{};
     // Black that goes to black alone, past the table, through its curves. -1 when it is an ink as the others.
     int sourceBlack = -1, black = -1;
-    FineCells fine{};
   };
   LinkTable(Content content, const LinkEncoding& encoding);
   // It grows with the images. What a file holds is made when somebody wants it, unless it comes from one.
@@ -37,13 +36,10 @@ class LinkTable : public LinkConverter {
     return growing_ || content_->black >= 0 ? nullptr : &content_->table;
   }
 
-  bool Prepare() const override { return !makeContent_ || growing_->Begin(); }
+  bool Prepare() const override { return !growing_ || growing_->Begin(); }
   void GoOnWith(const KeptTables& kept) const override;
   void Keep() const override;
   int Convert(const LinkPixels& pixels) const override;
-  int MatchOverprints(const LinkPixels& pixels, const Overprints& over) const override {
-    return !growing_ || growing_->MatchOverprints(pixels, over) ? 0 : -1;
-  }
 
  private:
   void ConvertWithBlackApart(const LinkPixels& pixels) const;

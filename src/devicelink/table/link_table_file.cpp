@@ -44,8 +44,7 @@ struct Section {
 
 struct Directory {
   Section processes, table, gamut, sourceCurves, destinationCurves;
-  Section fineCells;  // programs that don't know them take the table alone
-  std::array<char, 80> unused{};
+  std::array<char, 88> unused{};
 };
 
 struct ProcessesHeader {
@@ -195,29 +194,6 @@ bool ReadCurves(std::string_view file, Section section, int inks, std::vector<By
   return true;
 }
 
-// How many there are, the first vertex of each, and then their points.
-std::string FineCellsSection(const FineCells& fine) {
-  if (fine.cells.empty()) return {};
-  std::string section;
-  Append(section, static_cast<std::uint32_t>(fine.cells.size()));
-  for (const std::uint32_t cell : fine.cells) Append(section, cell);
-  return section.append(reinterpret_cast<const char*>(fine.vertices.data()), fine.vertices.size());
-}
-
-bool ReadFineCells(std::string_view file, Section section, LinkTable::Content& content) {
-  if (section.size == 0) return true;
-  if (section.position > file.size() || section.size > file.size() - section.position) return false;
-  const std::string_view bytes = file.substr(section.position, section.size);
-  const auto count = ReadAt<std::uint32_t>(bytes, 0);
-  if (!count || *count > bytes.size() / sizeof *count - 1) return false;
-  FineCells& fine = content.fine;
-  for (std::size_t i = 1; i <= *count; ++i)
-    fine.cells.push_back(*ReadAt<std::uint32_t>(bytes, i * sizeof *count));
-  const std::string_view vertices = bytes.substr((*count + std::size_t{1}) * sizeof *count);
-  fine.vertices.assign(vertices.begin(), vertices.end());
-  return content.black < 0 && fine.Fit(content.table.inputs, content.table.outputs, content.table.points);
-}
-
 }  // namespace
 
 void WriteLinkTable(std::ostream& out, const LinkTable::Content& content, const LinkTableNames& names) {
@@ -245,7 +221,6 @@ void WriteLinkTable(std::ostream& out, const LinkTable::Content& content, const 
   add(directory.table, TableSection(content));
   add(directory.sourceCurves, CurvesSection(content.sourceCurves));
   add(directory.destinationCurves, CurvesSection(content.destinationCurves));
-  add(directory.fineCells, FineCellsSection(content.fine));
 
   std::string file;
   Append(file, identity);
@@ -278,8 +253,7 @@ std::unique_ptr<LinkTable::Content> ReadLinkTable(std::string_view file, int sou
   auto content = std::make_unique<LinkTable::Content>(LinkTable::Content{std::move(*table)});
   if (isBlackApart) content->sourceBlack = identity->sourceBlack, content->black = identity->black;
   if (!ReadCurves(file, directory->sourceCurves, sourceInks, content->sourceCurves) ||
-      !ReadCurves(file, directory->destinationCurves, destinationInks, content->destinationCurves) ||
-      !ReadFineCells(file, directory->fineCells, *content))
+      !ReadCurves(file, directory->destinationCurves, destinationInks, content->destinationCurves))
     return nullptr;
   return content;
 }

@@ -259,7 +259,7 @@ class JoinedTable {
         joined_(md_tetrab_new(inks_, tables.all.back().outputs, points_)),
         cells_(fixed_) {
     if (!joined_) return;
-    rows_.emplace(*joined_, fixed_, true);
+    rows_.emplace(*joined_, fixed_);
     md_tetrab_LUT(*joined_, InOrder(in), out);
     for (int input = 0; input < fixed_; ++input)
       for (int byte = 0; byte < 256; ++byte)
@@ -359,17 +359,11 @@ ManyInkConverter::ManyInkConverter(ManyInkTables tables, const TProcLinkPar& par
     : ManyInkConverter(par, std::make_unique<const ManyInkTables>(std::move(tables)), std::move(firstFour),
                        {}, {}) {}
 
-ManyInkConverter::ManyInkConverter(ManyInkTables tables, const TProcLinkPar& par,
-                                   std::optional<GrowingTable::Press> press)
-    : ManyInkConverter(par, std::make_unique<const ManyInkTables>(std::move(tables)), {}, {}, {},
-                       std::move(press)) {}
-
 ManyInkConverter::ManyInkConverter(const TProcLinkPar& par, std::unique_ptr<const ManyInkTables> tables,
                                    std::optional<FirstFour> firstFour, MakeTablesOnce makeTables,
-                                   MakeImages makeImages, std::optional<GrowingTable::Press> press)
+                                   MakeImages makeImages)
     : makeTables_(std::move(makeTables)),
       tables_(std::move(tables)),
-      press_(std::move(press)),
       firstFour_(std::move(firstFour)),
       makeImages_(std::move(makeImages)),
       encoding_(par.encoding),
@@ -381,7 +375,7 @@ ManyInkConverter::ManyInkConverter(const TProcLinkPar& par, std::unique_ptr<cons
 
 const ManyInkTables* ManyInkConverter::GetTables() const {
   std::call_once(areTablesMade_, [this] {
-    if (!tables_) tables_ = MakeTables();
+    if (!tables_) tables_ = makeTables_();
   });
   return tables_.get();
 }
@@ -403,35 +397,18 @@ struct ManyInkConverter::Curves {
   std::vector<const std::uint8_t*> in{}, out;
 };
 
-ManyInkConverter::ManyInkConverter(const TProcLinkPar& par, std::shared_ptr<const LinkPipeline> pipeline,
-                                   const TableLayout& layout, std::optional<FirstFour> firstFour)
-    : ManyInkConverter(par, nullptr, std::move(firstFour), {}, {}) {
+ManyInkConverter::ManyInkConverter(MakeTablesOnce makeTables, const TProcLinkPar& par,
+                                   std::shared_ptr<const LinkPipeline> pipeline, const TableLayout& layout,
+                                   std::optional<FirstFour> firstFour)
+    : ManyInkConverter(par, nullptr, std::move(firstFour), std::move(makeTables), {}) {
   const Curves curves(*this, layout.inputs.empty() ? par.source->GetNrInks() : CountInputs(layout.inputs));
   growing_ = std::make_shared<const GrowingTable>(par, layout, std::move(pipeline), curves.in, curves.out);
-}
-
-std::unique_ptr<ManyInkTables> ManyInkConverter::MakeTables() const {
-  if (!growing_) return makeTables_();
-  auto whole = growing_->Complete();
-  if (!whole) return nullptr;
-  return std::make_unique<ManyInkTables>(
-      ManyInkTables{.all = {std::move(whole->first)}, .fine = std::move(whole->second)});
-}
-
-ManyInkConverter::Table ManyInkConverter::TableOf(std::shared_ptr<const GrowingTable> table) {
-  return [table = std::move(table)](const LinkPixels& pixels, const std::uint8_t* hints, double tolerance) {
-    return table->Convert(pixels, hints, tolerance);
-  };
 }
 
 ManyInkConverter::Table ManyInkConverter::MakeTable(const ManyInkTables& tables) const {
   const md_tetrab& first = tables.all.front();
   const Curves curves(*this, first.inputs);
   const auto &in = curves.in, &out = curves.out;
-  if (!tables.fine.cells.empty()) {
-    ofImages_ = std::make_shared<const GrowingTable>(first, tables.fine, in, out, press_);
-    return TableOf(ofImages_);
-  }
   if (tables.groups.empty()) {
     const auto table = std::make_shared<md_tetrab>(first);
     md_tetrab_LUT(*table, in, out);
@@ -454,10 +431,9 @@ bool ManyInkConverter::Prepare() const {
     if (makeImages_) images_ = makeImages_();
     if (firstFour_) tableOfFirstFour_ = MakeTable(firstFour_->tables);
     if (images_) return;
-    ofImages_ = growing_;
-    if (growing_)
-      table_ = growing_->Begin() ? TableOf(growing_) : nullptr;
-    else if (GetTables())
+    if (growing_ && growing_->Begin())
+      table_ = [this](auto&&... pixels) { return growing_->Convert(pixels...); };
+    else if (!growing_ && GetTables())
       table_ = MakeTable(*GetTables());
   });
   return (images_ || table_) && (!firstFour_ || tableOfFirstFour_);
@@ -469,12 +445,6 @@ void ManyInkConverter::GoOnWith(const KeptTables& kept) const {
 
 void ManyInkConverter::Keep() const {
   if (growing_) growing_->Keep();
-}
-
-int ManyInkConverter::MatchOverprints(const LinkPixels& pixels, const Overprints& over) const {
-  if (firstFour_) return 0;
-  if (images_) return images_->MatchOverprints(pixels, over);
-  return !ofImages_ || ofImages_->MatchOverprints(pixels, over) ? 0 : -1;
 }
 
 int ManyInkConverter::ConvertWithinTolerance(const LinkPixels& chunk) const {

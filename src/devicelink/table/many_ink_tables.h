@@ -25,7 +25,6 @@ struct ManyInkTables {
     md_tetrab table;
   };
   std::vector<Group> groups{};
-  FineCells fine{};  // of a single table
 };
 
 // Converts images with them.
@@ -39,8 +38,6 @@ class ManyInkConverter : public LinkConverter {
     std::shared_ptr<const LinkConverter> images{};  // know their inks better, where there are any
   };
   ManyInkConverter(ManyInkTables tables, const TProcLinkPar& par, std::optional<FirstFour> firstFour = {});
-  // From a file; the press of its table tells the colours that this doesn't.
-  ManyInkConverter(ManyInkTables tables, const TProcLinkPar& par, std::optional<GrowingTable::Press> press);
   // Images know a better way, unless that answers null. The tables are for files and other programs, and are
   // made when somebody wants them.
   using MakeTablesOnce = std::function<std::unique_ptr<ManyInkTables>()>;
@@ -48,9 +45,10 @@ class ManyInkConverter : public LinkConverter {
   ManyInkConverter(MakeTablesOnce makeTables, const TProcLinkPar& par, MakeImages makeImages,
                    std::optional<FirstFour> firstFour = {});
 
-  // With a table that grows with the images.
-  ManyInkConverter(const TProcLinkPar& par, std::shared_ptr<const LinkPipeline> pipeline,
-                   const TableLayout& layout, std::optional<FirstFour> firstFour = {});
+  // With a table that grows with the images, beside those for files.
+  ManyInkConverter(MakeTablesOnce makeTables, const TProcLinkPar& par,
+                   std::shared_ptr<const LinkPipeline> pipeline, const TableLayout& layout,
+                   std::optional<FirstFour> firstFour = {});
 
   // Null when they cannot be made.
   const ManyInkTables* GetTables() const;
@@ -61,26 +59,21 @@ class ManyInkConverter : public LinkConverter {
   void GoOnWith(const KeptTables& kept) const override;
   void Keep() const override;
   int Convert(const LinkPixels& pixels) const override;
-  int MatchOverprints(const LinkPixels& pixels, const Overprints& over) const override;
 
  private:
   ManyInkConverter(const TProcLinkPar& par, std::unique_ptr<const ManyInkTables> tables,
-                   std::optional<FirstFour> firstFour, MakeTablesOnce makeTables, MakeImages makeImages,
-                   std::optional<GrowingTable::Press> press = {});
+                   std::optional<FirstFour> firstFour, MakeTablesOnce makeTables, MakeImages makeImages);
 
   // As GrowingTable converts.
   using Table = std::function<bool(const LinkPixels& pixels, const std::uint8_t* hints, double tolerance)>;
   Table MakeTable(const ManyInkTables& tables) const;
   struct Curves;
-  std::unique_ptr<ManyInkTables> MakeTables() const;
   // The last plane tells by how much the first four inks miss.
   int ConvertWithinTolerance(const LinkPixels& chunk) const;
-  static Table TableOf(std::shared_ptr<const GrowingTable> table);
 
   const MakeTablesOnce makeTables_;
   mutable std::once_flag areTablesMade_;
   mutable std::unique_ptr<const ManyInkTables> tables_{};
-  const std::optional<GrowingTable::Press> press_;
   const std::optional<FirstFour> firstFour_;
   const MakeImages makeImages_{};
   std::shared_ptr<const GrowingTable> growing_{};
@@ -93,5 +86,4 @@ class ManyInkConverter : public LinkConverter {
   const InkReduction reduction_;
   mutable std::once_flag isPrepared_;
   mutable Table table_{}, tableOfFirstFour_{};
-  mutable std::shared_ptr<const GrowingTable> ofImages_{};  // where that is their table
 };

@@ -177,10 +177,11 @@ OverprintConverter::Converter OverprintConverter::MakeTable(std::span<const int>
   if (pipelines_.firstFour) firstFour = {make(pipelines_.firstFour, true), par_.tolerance};
   if (firstFour && firstFour->tables.all.empty()) return nullptr;
   std::unique_ptr<const ManyInkConverter> converter;
-  if (GrowingTable::Suits(static_cast<int>(inks.size()), printedInks_, points)) {
+  if (GrowingTable::Suits(static_cast<int>(inks.size()), printedInks_)) {
     if (!progress.Advance(0)) return nullptr;
     converter = std::make_unique<const ManyInkConverter>(
-        par_, pipelines_.all, TableLayout{.points = points, .inputs = inputs}, std::move(firstFour));
+        ManyInkConverter::MakeTablesOnce(), par_, pipelines_.all,
+        TableLayout{.points = points, .inputs = inputs}, std::move(firstFour));
   } else if (ManyInkTables all = make(pipelines_.all, false); !all.all.empty()) {
     converter = std::make_unique<const ManyInkConverter>(std::move(all), par_, std::move(firstFour));
   }

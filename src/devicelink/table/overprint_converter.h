@@ -37,9 +37,6 @@ class OverprintConverter : public PairConverter {
   std::size_t CountProcessColours() const;
 
   int Convert(const LinkPixels& pixels) const override;
-  int MatchOverprints(const LinkPixels& pixels, const Overprints& over) const override {
-    return pipelines_.overprints ? pipelines_.overprints->MatchOverprints(pixels, over) : 0;
-  }
   // Of spot inks, in amounts from 0 to 255.
   const md_tetrab* GetPair(int first, int second, const DoMeet& doMeet,
                            const std::stop_token& end) const override;

@@ -11,12 +11,11 @@ std::vector<std::size_t> FindCorners(int inputs, int points) {
   return corners;
 }
 
-PointsOnDemand::PointsOnDemand(md_tetrab& table, int inputs, bool isParallel)
+PointsOnDemand::PointsOnDemand(md_tetrab& table, int inputs)
     : table_(table),
       corners_(FindCorners(inputs, table.points)),
       cells_(CountVertices({.points = table.points}, inputs)),
-      points_(cells_.size()),
-      partsInUse_(isParallel ? locks_->parts.size() : 1) {}
+      points_(cells_.size()) {}
 
 bool PointsOnDemand::Complete(std::span<const std::uint32_t> cells, const Make& make) {
   for (const std::uint32_t cell : cells) {
@@ -31,7 +30,7 @@ bool PointsOnDemand::Complete(std::span<const std::uint32_t> cells, const Make& 
 bool PointsOnDemand::Complete(std::size_t point, const Make& make) {
   if (points_[point].load(std::memory_order_acquire)) return true;
   Locks& locks = *locks_;
-  const std::scoped_lock lock(locks.parts[point % partsInUse_]);
+  const std::scoped_lock lock(locks.parts[point % locks.parts.size()]);
   if (points_[point].load(std::memory_order_relaxed)) return true;
   std::vector<std::uint8_t> vertices(md_tetrab_get_nrpoints(table_) * table_.outputs / points_.size());
   if (!make(point, vertices)) return false;

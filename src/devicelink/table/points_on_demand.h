@@ -19,15 +19,15 @@ std::vector<std::size_t> FindCorners(int inputs, int points);
 // The points of a table that are made when a colour first lies beside them: most never are.
 class PointsOnDemand {
  public:
-  // A point on the first inputs alone has the vertices on all others. Where only one thread may make points
-  // at a time, it isn't parallel. The table outlives it.
-  PointsOnDemand(md_tetrab& table, int inputs, bool isParallel);
+  // A point on the first inputs alone has the vertices on all others. The table outlives it.
+  PointsOnDemand(md_tetrab& table, int inputs);
 
   // Makes the points around cells, which are told by their first one, or a single one, as far as they are
   // missing. Any number of threads do so at once. False when one fails.
   using Make = std::function<bool(std::size_t point, std::span<std::uint8_t> vertices)>;
   bool Complete(std::span<const std::uint32_t> cells, const Make& make);
   bool Complete(std::size_t point, const Make& make);
+  bool IsMade(std::size_t point) const { return points_[point].load(std::memory_order_acquire); }
 
   // One that was made before, for a table that nobody uses yet.
   void Put(std::size_t point, std::span<const std::uint8_t> vertices);
@@ -53,5 +53,4 @@ class PointsOnDemand {
     std::mutex turn;
   };
   TQor::OfEachProcess<Locks> locks_{};
-  const std::size_t partsInUse_;
 };

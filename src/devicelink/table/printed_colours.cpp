@@ -52,8 +52,7 @@ PrintedColours::PrintedColours(const TProcLinkPar& par, std::shared_ptr<const Li
       toLab_(std::move(toLab)),
       hasQuality_(hasQuality),
       table_(md_tetrab_new(CountInputs(par), destination_.GetNrInks() + hasQuality, GetPoints(par))),
-      points_(table_ ? std::make_unique<PointsOnDemand>(*table_, table_->inputs, pipeline_->IsParallel())
-                     : nullptr) {}
+      points_(table_ ? std::make_unique<PointsOnDemand>(*table_, table_->inputs) : nullptr) {}
 
 PrintedColours::Print PrintedColours::MakePrint() const {
   const std::size_t inks = destination_.GetNrInks();
@@ -85,7 +84,7 @@ std::unique_ptr<md_tetrab> PrintedColours::Sample(const std::vector<bool>& reach
       if (reached[point] && !print(point, {&table_->vertices[point * outputs], outputs})) return -1;
     return 0;
   };
-  if (!table_ || !FillVertices(reached.size(), pipeline_->IsParallel(), convert, progress)) return nullptr;
+  if (!table_ || !FillVertices(reached.size(), convert, progress)) return nullptr;
   FillOthers(*table_, reached);
   return std::move(table_);
 }

@@ -17,8 +17,8 @@ std::uint8_t ToByte(double value) {
   return static_cast<std::uint8_t>(std::clamp(std::round(value), 0.0, 255.0));
 }
 
-int CountInputs(const TableLayout& layout, int inks) {
-  return layout.inputs.empty() ? inks : ::CountInputs(layout.inputs);
+int CountInputsOf(const TableLayout& layout, int inks) {
+  return layout.inputs.empty() ? inks : CountInputs(layout.inputs);
 }
 
 // All inks of a process at the same byte of ink.
@@ -92,9 +92,7 @@ int CountInputs(const std::vector<int>& inputs) {
 }
 
 SourceOfTable::SourceOfTable(const TProc& source, const TableLayout& layout)
-    : points_(layout.points),
-      levels_(layout.levels),
-      inputs_(layout.inputs),
+    : inputs_(layout.inputs),
       power_(layout.scale.power),
       noInk_(layout.scale.white.empty() ? DeviceOf(source, 0) : layout.scale.white),
       solid_(DeviceOf(source, 255)) {}
@@ -108,21 +106,12 @@ void SourceOfTable::Find(std::span<const double> bytes, std::span<double> device
   }
 }
 
-double SourceOfTable::ByteOf(std::size_t input, double point) const {
-  const auto byteOf = [&](int place) -> double {
-    if (levels_.empty()) return ByteOfPoint(std::min(place, points_ - 1), points_);
-    const Gradations& levels = levels_[input];
-    return levels[std::min<std::size_t>(place, levels.size() - 1)];
-  };
-  const int before = static_cast<int>(point);
-  return std::lerp(byteOf(before), byteOf(before + 1), point - before);
-}
-
 std::uint8_t DifferenceToByte(double difference) { return ToByte(kBytesOfDifference * difference); }
 
 TableColours::TableColours(std::shared_ptr<const LinkPipeline> pipeline)
-    : makeSample_([pipeline] { return pipeline->MakeSampleInOrder(); }),
-      isParallel_(pipeline->IsParallel()) {}
+    : makeSample_([pipeline] { return pipeline->MakeSampleInOrder(); }), isParallel_(true) {
+  pipeline->Begin();  // where it fails, colours do
+}
 
 TableColours::TableColours(LinkSample sample)
     : makeSample_([sample = std::move(sample)] {
@@ -165,7 +154,7 @@ std::vector<ByteCurve> MakeInputCurves(const TProc& source, const InputScale& sc
 
 std::size_t CountVertices(const TableLayout& layout, int inks) {
   std::size_t vertices = 1;
-  for (int input = CountInputs(layout, inks); input > 0; --input) vertices *= layout.points;
+  for (int input = CountInputsOf(layout, inks); input > 0; --input) vertices *= layout.points;
   return vertices;
 }
 
@@ -180,8 +169,8 @@ std::vector<std::int32_t> IndexOfVertex(const md_tetrab& table, int vertex) {
   return index;
 }
 
-bool FillVertices(std::size_t vertices, bool isParallel, const std::function<int(int first, int end)>& fill,
-                  TableProgress& progress) {
+bool FillVertices(std::size_t vertices, const std::function<int(int first, int end)>& fill,
+                  TableProgress& progress, bool isParallel) {
   const int all = static_cast<int>(vertices);
   const int block = !progress.IsWanted() ? all : isParallel ? kParallelBlock : kBlock;
   for (int first = 0; first < all; first += block) {
@@ -199,12 +188,23 @@ std::unique_ptr<md_tetrab> SampleTable(const TProc& source, const TProc& destina
                                        TableProgress& progress) {
   const int outputs = layout.outputs ? layout.outputs : destination.GetNrInks();
   auto table =
-      md_tetrab_new(CountInputs(layout, source.GetNrInks()), outputs + layout.hasQuality, layout.points);
+      md_tetrab_new(CountInputsOf(layout, source.GetNrInks()), outputs + layout.hasQuality, layout.points);
   if (!table) return nullptr;
   const Filler filler(*table, source, destination, layout, colours);
   const auto fill = [&](int first, int end) { return filler.Fill(first, end); };
-  return FillVertices(md_tetrab_get_nrpoints(*table), colours.IsParallel(), fill, progress) ? std::move(table)
+  return FillVertices(md_tetrab_get_nrpoints(*table), fill, progress, colours.IsParallel()) ? std::move(table)
                                                                                             : nullptr;
+}
+
+bool AreSampled(const md_tetrab& table, const TProc& source, const TProc& destination,
+                const TableLayout& layout, const TableColours& colours) {
+  constexpr int kAsked = 50;
+  md_tetrab now = table;
+  const Filler filler(now, source, destination, layout, colours);
+  const int vertices = static_cast<int>(md_tetrab_get_nrpoints(table));
+  for (int vertex = 0; vertex < vertices; vertex += std::max(vertices / kAsked, 1))
+    if (filler.Fill(vertex, vertex + 1) != 0) return false;
+  return now.vertices == table.vertices;
 }
 
 ByteCurve Join(const ByteCurve& first, const ByteCurve& second) {

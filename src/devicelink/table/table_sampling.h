@@ -12,7 +12,6 @@
 
 #include "devicelink/link_pipeline.h"
 #include "devicelink/tproc_link.h"
-#include "platform/numeric/gradations.h"
 #include "platform/numeric/tetrab.h"
 
 // How the byte tables of device links come by their colours. In a table byte 0 is no ink and 255 solid.
@@ -31,7 +30,7 @@ ByteCurve Join(const ByteCurve& first, const ByteCurve& second);
 // What colours a table gets.
 class TableColours {
  public:
-  // On all cores where the pipeline allows it.
+  // On all cores.
   explicit TableColours(std::shared_ptr<const LinkPipeline> pipeline);
   // By a function of the host, which is asked on the calling thread alone, vertex by vertex. Only -1 is a
   // failure.
@@ -90,8 +89,6 @@ struct TableLayout {
   // One more output: by how much the printed colour misses the one asked for, rounded down.
   bool hasQuality = false;
   InputScale scale{};
-  // Where the points of each input lie; evenly without any. The last level is that of all further points.
-  std::vector<Gradations> levels{};
 };
 
 int CountInputs(const std::vector<int>& inputs);
@@ -103,12 +100,8 @@ class SourceOfTable {
   // The device values of all inks where the inputs have these bytes, or anything between.
   void Find(std::span<const double> bytes, std::span<double> device) const;
   std::size_t CountInks() const { return solid_.size(); }
-  // The byte of a point of an input, or of a place between two of them.
-  double ByteOf(std::size_t input, double point) const;
 
  private:
-  const int points_;
-  const std::vector<Gradations> levels_;
   const std::vector<int> inputs_;  // as the layout has them, for each ink
   const double power_;
   const std::vector<double> noInk_, solid_;
@@ -117,10 +110,10 @@ class SourceOfTable {
 // How many vertices such a table has for so many inks of the source.
 std::size_t CountVertices(const TableLayout& layout, int inks);
 
-// Calls `fill` for all vertices, the first one and the end of each part, on all cores where that is allowed.
-// False when it answers anything but 0, or the callback stops the work.
-bool FillVertices(std::size_t vertices, bool isParallel, const std::function<int(int first, int end)>& fill,
-                  TableProgress& progress);
+// Calls `fill` for all vertices, the first one and the end of each part. False when it answers anything but
+// 0, or the callback stops the work.
+bool FillVertices(std::size_t vertices, const std::function<int(int first, int end)>& fill,
+                  TableProgress& progress, bool isParallel = true);
 // The byte at which a point of a table lies.
 std::uint8_t ByteOfPoint(int point, int points);
 std::vector<std::int32_t> IndexOfVertex(const md_tetrab& table, int vertex);
@@ -129,6 +122,10 @@ std::vector<std::int32_t> IndexOfVertex(const md_tetrab& table, int vertex);
 std::unique_ptr<md_tetrab> SampleTable(const TProc& source, const TProc& destination,
                                        const TableLayout& layout, const TableColours& colours,
                                        TableProgress& progress);
+
+// Whether the points of a table are what these colours give now, as far as some all over it tell.
+bool AreSampled(const md_tetrab& table, const TProc& source, const TProc& destination,
+                const TableLayout& layout, const TableColours& colours);
 
 // Between the bytes of the caller and those of tables.
 struct EncodingCurves {

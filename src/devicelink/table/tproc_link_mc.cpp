@@ -77,21 +77,22 @@ bool TProcLinkMc::GrowsWithImages() { return !GetProcLinkPar().PrefersFirstFour(
 bool TProcLinkMc::HasGrowingTable() const {
   const TProcLinkPar& par = GetProcLinkPar();
   return !par.destination->IsPseudoProc() &&
-         GrowingTable::Suits(par.source->GetNrInks(), par.destination->GetNrInks(), GetTableResolution());
+         GrowingTable::Suits(par.source->GetNrInks(), par.destination->GetNrInks());
 }
 
 TableLayout TProcLinkMc::GetLayoutOfGrowing() const {
   return {.points = GetTableResolution(), .scale = GetInputScale(GetProcLinkPar())};
 }
 
-std::optional<GrowingTable::Press> TProcLinkMc::FindPressOf(const ManyInkTables& tables) {
+std::shared_ptr<const LinkPipeline> TProcLinkMc::FindPressOf(const ManyInkTables& tables) {
+  const TProcLinkPar& par = GetProcLinkPar();
   const TableLayout layout = GetLayoutOfGrowing();
   const md_tetrab& table = tables.all.front();
-  if (tables.fine.apart.empty() || GetStored().sources.empty() || !GrowsWithImages() ||
-      table.points != layout.points)
-    return std::nullopt;
-  GrowingTable::Press press{SourceOfTable(*GetProcLinkPar().source, layout), GetPipeline()};
-  return press.pipeline && press.Prints(table) ? std::optional(std::move(press)) : std::nullopt;
+  if (GetStored().sources.empty() || !GrowsWithImages() || table.points != layout.points) return nullptr;
+  auto pipeline = GetPipeline();
+  return pipeline && AreSampled(table, *par.source, *par.destination, layout, TableColours(pipeline))
+             ? pipeline
+             : nullptr;
 }
 
 std::shared_ptr<const LinkConverter> TProcLinkMc::ComputeTables() {
@@ -110,15 +111,15 @@ std::shared_ptr<const LinkConverter> TProcLinkMc::ComputeTables() {
   const bool mayKnowAll = GrowsWithImages() && par.destination->IsDatabaseProc();
   const auto pipeline = mayKnowAll ? GetPipelineForKnown() : GetPipeline();
   const bool isByColour = !hasFineTable && (!firstFour || firstFour->images);
-  if (auto images = isByColour ? MakeImagesByColour(par, pipeline) : nullptr) {
-    const auto make = [par, pipeline] {
-      return std::make_shared<TProcLinkMc>(par)->MakeTables(TableColours(pipeline), pipeline);
-    };
+  const auto make = [par, pipeline] {
+    return std::make_shared<TProcLinkMc>(par)->MakeTables(TableColours(pipeline), pipeline);
+  };
+  if (auto images = isByColour ? MakeImagesByColour(par, pipeline) : nullptr)
     return std::make_shared<ManyInkConverter>(
         make, par, [images = std::move(images)] { return images; }, std::move(firstFour));
-  }
   if (pipeline && HasGrowingTable())
-    return std::make_shared<ManyInkConverter>(par, pipeline, GetLayoutOfGrowing(), std::move(firstFour));
+    return std::make_shared<ManyInkConverter>(make, par, pipeline, GetLayoutOfGrowing(),
+                                              std::move(firstFour));
   auto tables = pipeline ? MakeTables(TableColours(pipeline), pipeline) : nullptr;
   if (!tables) return nullptr;
   return std::make_shared<ManyInkConverter>(std::move(*tables), par, std::move(firstFour));

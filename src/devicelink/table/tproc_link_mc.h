@@ -42,8 +42,8 @@ class TProcLinkMc : public TProcLink {
 
   bool HasGrowingTable() const;
   TableLayout GetLayoutOfGrowing() const;
-  // That of tables from a file, where some colours need it and it still prints the points there.
-  std::optional<GrowingTable::Press> FindPressOf(const ManyInkTables& tables);
+  // That of tables from a file, where it still prints the points there.
+  std::shared_ptr<const LinkPipeline> FindPressOf(const ManyInkTables& tables);
 
   const std::string* FindPrivateTag(std::string_view name) const;
 

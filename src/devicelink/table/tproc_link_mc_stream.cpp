@@ -15,7 +15,7 @@ namespace {
 
 constexpr std::string_view kEndMarker = "@ENDMCDLFIELD";
 constexpr int kWithPlacesOfPoints = 1, kNewestVersion = 5;
-constexpr int kMostGroups = 64, kMostPoints = 256, kMostFineCells = 1'000'000;
+constexpr int kMostGroups = 64, kMostPoints = 256;
 constexpr int kLab = 3;
 
 // With a single table, with groups, with private tags, and of the first four inks alone.
@@ -64,42 +64,6 @@ bool ReadGroups(std::istream& in, int inks, std::vector<std::vector<int>>& group
   return true;
 }
 
-void WriteCells(std::ostream& out, const std::vector<std::uint32_t>& cells) {
-  WriteInt(out, static_cast<int>(cells.size()));
-  for (const std::uint32_t cell : cells) WriteInt(out, static_cast<int>(cell));
-}
-
-bool ReadCells(std::istream& in, std::vector<std::uint32_t>& cells) {
-  int count = 0;
-  if (!ReadCount(in, kMostFineCells, count)) return false;
-  for (int cell; count > 0; --count) {
-    if (!ReadInt(in, cell)) return false;
-    cells.push_back(cell);
-  }
-  return true;
-}
-
-// The number of the first vertex of each, and of each finer one, then the points.
-void WriteFineCells(std::ostream& out, const md_tetrab& table, const FineCells& fine) {
-  WriteCells(out, fine.cells);
-  WriteCells(out, fine.finer.empty() ? std::vector<std::uint32_t>() : fine.finer.front().cells);
-  WriteBinary(out, fine.PackPoints(table));
-}
-
-bool ReadFineCells(std::istream& in, const md_tetrab& table, FineCells& fine) {
-  FineCells finer;
-  std::vector<char> points;
-  if (!ReadCells(in, fine.cells) || !ReadCells(in, finer.cells) || !ReadBinary(in, points)) return false;
-  if (!finer.cells.empty()) fine.finer.push_back(std::move(finer));
-  return fine.TakePoints(table, std::string(points.begin(), points.end()));
-}
-
-// As older programs have written them, with all points.
-bool ReadWholeCells(std::istream& in, int inks, int outputs, FineCells& fine) {
-  if (inks > FineCells::kMostInputs || !ReadCells(in, fine.cells)) return false;
-  return ReadBytes(in, fine.cells.size() * FineCells::CountVertices(inks, outputs) * outputs, fine.vertices);
-}
-
 // The tables as their fields tell them.
 struct StoredTables {
   int inks, outputs;
@@ -107,7 +71,6 @@ struct StoredTables {
   int byColour = 0;  // whether images know a better way
   std::vector<std::vector<int>> groups{};
   std::vector<md_tetrab> all{}, ofGroups{};  // the last one over all comes first
-  FineCells fine{};
   std::vector<std::pair<std::string, std::string>> tags{};
 
   // From behind the opening bracket.
@@ -115,9 +78,7 @@ struct StoredTables {
   // Over all inks there is one table, or those to Lab and from it, which only groups go with.
   bool AreWhole() const {
     return !all.empty() && all.back().inputs == inks && all.size() == (pointsOfLab ? 2 : 1) &&
-           (!pointsOfLab || !groups.empty()) && Fit(groups, ofGroups) &&
-           ((fine.cells.empty() && fine.apart.empty()) ||
-            (all.size() == 1 && fine.Fit(inks, outputs, all[0].points)));
+           (!pointsOfLab || !groups.empty()) && Fit(groups, ofGroups);
   }
   ManyInkTables Take();
 };
@@ -134,10 +95,6 @@ bool StoredTables::Read(std::istream& in) {
       {"bycolour", [&] { return ReadInt(in, byColour); }},
       {"resolution", readPoints},
       {"table", readTable},
-      {"finepoints", [&] { return !all.empty() && ReadFineCells(in, all.back(), fine); }},
-      {"finecells", [&] { return ReadWholeCells(in, inks, outputs, fine); }},
-      {"finercells", [&] { return ReadWholeCells(in, inks, outputs, fine.finer.emplace_back()); }},
-      {"cellsapart", [&] { return ReadCells(in, fine.apart); }},
       {"highresolution", [&] { return ReadCount(in, kMostPoints, pointsOfGroups); }},
       {"lowresolution", readPoints},
       {"inkmaps", [&] { return ReadGroups(in, inks, groups); }},
@@ -164,7 +121,7 @@ bool StoredTables::Read(std::istream& in) {
 
 ManyInkTables StoredTables::Take() {
   std::ranges::reverse(all);
-  ManyInkTables tables{.all = std::move(all), .fine = std::move(fine)};
+  ManyInkTables tables{.all = std::move(all)};
   for (std::size_t i = 0; i < groups.size(); ++i)
     tables.groups.push_back({std::move(groups[i]), std::move(ofGroups[i])});
   return tables;
@@ -206,11 +163,6 @@ bool TProcLinkMc::WriteTables(std::ostream& out, const LinkConverter& converter,
   if (tables.groups.empty()) {
     writer.Number("resolution", tables.all.front().points);
     writer.Field("table", [&](std::ostream& to) { to << BytesOf(tables.all.front()); });
-    if (!tables.fine.cells.empty())
-      writer.Field("finepoints",
-                   [&](std::ostream& to) { WriteFineCells(to, tables.all.front(), tables.fine); });
-    if (!tables.fine.apart.empty())
-      writer.Field("cellsapart", [&](std::ostream& to) { WriteCells(to, tables.fine.apart); });
   } else {
     writer.Number("highresolution", tables.groups.front().table.points);
     writer.Number("lowresolution", tables.all.front().points);
@@ -249,13 +201,12 @@ std::shared_ptr<const LinkConverter> TProcLinkMc::ReadTables(std::istream& in) {
   // Those that came after the file was written stay.
   for (auto& tag : stored.tags)
     if (!FindPrivateTag(tag.first)) privateTags_.push_back(std::move(tag));
-  if (!stored.byColour) {
-    ManyInkTables made = stored.Take();
-    auto press = FindPressOf(made);
-    return std::make_shared<ManyInkConverter>(std::move(made), par, std::move(press));
-  }
-  const auto tables = std::make_shared<ManyInkTables>(stored.Take());
-  return std::make_shared<ManyInkConverter>(
-      [tables] { return std::make_unique<ManyInkTables>(*tables); }, par,
-      [par] { return MakeImagesByColour(par, LinkPipeline::Make(par)); });
+  const auto tables = std::make_shared<const ManyInkTables>(stored.Take());
+  const auto copy = [tables] { return std::make_unique<ManyInkTables>(*tables); };
+  if (stored.byColour)
+    return std::make_shared<ManyInkConverter>(
+        copy, par, [par] { return MakeImagesByColour(par, LinkPipeline::Make(par)); });
+  if (auto pipeline = FindPressOf(*tables))
+    return std::make_shared<ManyInkConverter>(copy, par, std::move(pipeline), GetLayoutOfGrowing());
+  return std::make_shared<ManyInkConverter>(*tables, par);
 }

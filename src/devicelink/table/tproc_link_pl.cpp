@@ -75,7 +75,7 @@ TableLayout TProcLinkPl::GetLayout() const {
 bool TProcLinkPl::GrowsWithImages() {
   const TProcLinkPar& par = GetProcLinkPar();
   if (par.isUserDefined || par.destination->IsPseudoProc() ||
-      !GrowingTable::Suits(par.source->GetNrInks(), par.destination->GetNrInks(), GetLayout().points))
+      !GrowingTable::Suits(par.source->GetNrInks(), par.destination->GetNrInks()))
     return false;
   const auto pipeline = MayPassBlack() ? GetPipeline() : nullptr;
   return !MayPassBlack() || (pipeline && PassesBlack(TableColours(pipeline)) == false);
@@ -183,7 +183,7 @@ std::shared_ptr<const LinkPipeline> TProcLinkPl::FindPressOf(const LinkTable::Co
       content.black >= 0)
     return nullptr;
   auto pipeline = GetPipeline();
-  if (!pipeline) return nullptr;
-  const GrowingTable::Press press{SourceOfTable(*par.source, layout), pipeline};
-  return press.Prints(table) ? pipeline : nullptr;
+  return pipeline && AreSampled(table, *par.source, *par.destination, layout, TableColours(pipeline))
+             ? pipeline
+             : nullptr;
 }

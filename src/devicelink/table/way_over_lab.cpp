@@ -75,7 +75,7 @@ std::unique_ptr<md_tetrab> WayOverLab::SampleLab(TableProgress& progress, std::v
       return sample(device, std::span(labs).subspan(kLab * vertex).template first<kLab>());
     });
   };
-  if (!FillVertices(vertices, pipeline_->IsParallel(), convert, progress)) return nullptr;
+  if (!FillVertices(vertices, convert, progress)) return nullptr;
 
   for (std::size_t i = 0; i < kLab; ++i) {
     Range range{labs[i], labs[i]};

@@ -4,6 +4,8 @@
 #include <array>
 #include <bit>
 #include <cmath>
+#include <functional>
+#include <numeric>
 #include <utility>
 
 #include "ink/tprocunified.h"
@@ -212,23 +214,28 @@ VariableResolutionTable& GridPoints::GetTable(std::uint32_t inks) const {
   return *place;
 }
 
-bool GridPoints::Interpolate(std::span<const RunOfPixels> runs, std::span<const std::uint8_t* const> planes,
-                             float* values, const std::stop_token& end) const {
+bool GridPoints::Interpolate(PixelsByInks& pixels, std::span<const std::uint8_t* const> planes,
+                             std::size_t count, float* values, const std::stop_token& end) const {
   if (points_->GetSize() > mostMemory_) Forget();
   const std::shared_lock inUse(*pointsMutex_);
   const PointCalculation::OfJob job(end);
-  std::array<const std::uint8_t*, SharedBuffer::kMostInks> ofInks;
-  for (const auto& [set, pixels] : runs) {
+  std::vector<const std::uint8_t*> inOrder;
+  for (const int ink : grid_.channels) inOrder.push_back(planes[ink]);
+  pixels.Find(inOrder, count, std::identity());
+  std::vector<std::uint32_t> places(count);
+  std::iota(places.begin(), places.end(), 0);
+  return pixels.ForEach([&](PixelsByInks::Set set, std::span<const PixelsByInks::Run> runs) {
     // Paper belongs to every set.
-    const std::uint32_t printing = std::max<std::uint32_t>(set, 1);
-    std::size_t inks = 0;
+    const std::uint32_t printing = static_cast<std::uint32_t>(std::max<PixelsByInks::Set>(set, 1));
+    std::vector<const std::uint8_t*> ofSet;
     for (std::uint32_t rest = printing; rest != 0; rest &= rest - 1)
-      ofInks[inks++] = planes[grid_.channels[std::countr_zero(rest)]];
-    if (!GetTable(printing).RegularInterpolate(ofInks.data(), 1, values, pixels.size(), pixels.data()))
-      return false;
-    values += pixels.size() * colours_.valuesPerPoint;
-  }
-  return true;
+      ofSet.push_back(inOrder[std::countr_zero(rest)]);
+    VariableResolutionTable& table = GetTable(printing);
+    return std::ranges::all_of(runs, [&](const PixelsByInks::Run& run) {
+      return table.RegularInterpolate(ofSet.data(), 1, values + run.first * colours_.valuesPerPoint,
+                                      run.count, &places[run.first]);
+    });
+  });
 }
 
 void GridPoints::Forget() const {

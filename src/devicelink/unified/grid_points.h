@@ -11,6 +11,7 @@
 #include <unordered_map>
 #include <vector>
 
+#include "devicelink/unified/pixels_by_inks.h"
 #include "platform/numeric/gradations.h"
 #include "platform/numeric/link_tables.h"
 #include "platform/parallel/forks.h"
@@ -50,13 +51,7 @@ struct PointColours {
 
   std::size_t valuesPerPoint;
   std::function<Sample()> makeSample;  // one for each thread
-  bool isParallel;                     // whether more than one thread may ask at once
-};
-
-// Pixels that have the same set of inks, the first one in the lowest bit.
-struct RunOfPixels {
-  std::uint32_t set;
-  std::span<std::uint32_t> pixels;
+  bool isParallel = true;              // whether more than one thread may ask at once
 };
 
 // The colours of a grid, and those between. A combination of inks gets its table when a pixel first has it,
@@ -78,7 +73,7 @@ class GridPoints {
                  const std::stop_token& end = {}) const;
   // The values of one pixel after the other, from a plane for each ink of the source. False when a point
   // fails or the work is to end.
-  bool Interpolate(std::span<const RunOfPixels> runs, std::span<const std::uint8_t* const> planes,
+  bool Interpolate(PixelsByInks& pixels, std::span<const std::uint8_t* const> planes, std::size_t count,
                    float* values, const std::stop_token& end) const;
 
   // ---- the points that are to be there ahead ----

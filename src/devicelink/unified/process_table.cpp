@@ -32,8 +32,7 @@ std::vector<std::uint8_t> ListColours(const UnifiedGrid& grid, const std::vector
 }  // namespace
 
 std::unique_ptr<const md_tetrab> MakeProcessTable(const UnifiedGrid& grid, std::size_t printedInks,
-                                                  int points, const PrintColours& print,
-                                                  const LinkEncoding& encoding) {
+                                                  int points, const PrintColours& print) {
   const auto inks = static_cast<std::ptrdiff_t>(grid.inksAhead);
   std::vector<Gradations> levels(grid.gradations.begin(), grid.gradations.begin() + inks);
   if (points > 0) std::ranges::fill(levels, SpreadEvenly(points));
@@ -57,9 +56,8 @@ std::unique_ptr<const md_tetrab> MakeProcessTable(const UnifiedGrid& grid, std::
   };
   if (TQor::ParallelFor(fill, (vertices + kAtOnce - 1) / kAtOnce, 1) != 0) return nullptr;
 
-  const EncodingCurves caller(encoding);
-  md_tetrab_LUT(*table, std::vector(inks, caller.in.data()), std::vector(printedInks, caller.out.data()));
+  md_tetrab_LUT(*table, {}, {});
   for (int ink = 0; ink < inks && levels != std::vector(inks, SpreadEvenly(table->points)); ++ink)
-    md_tetrab_place_points(*table, ink, levels[ink], caller.in.data());
+    md_tetrab_place_points(*table, ink, levels[ink]);
   return table;
 }

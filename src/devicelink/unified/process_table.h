@@ -9,7 +9,6 @@
 
 #include "devicelink/table/table_sampling.h"
 
-struct LinkEncoding;
 struct UnifiedGrid;
 
 inline constexpr std::size_t kMostInksOfProcessTable = 4;
@@ -21,5 +20,4 @@ using PrintColours = std::function<std::optional<std::vector<float>>(std::span<c
 // inputs are the first inks of the grid, with so many points on each; with those of the grid for none. Null
 // when a colour fails.
 std::unique_ptr<const md_tetrab> MakeProcessTable(const UnifiedGrid& grid, std::size_t printedInks,
-                                                  int points, const PrintColours& print,
-                                                  const LinkEncoding& encoding);
+                                                  int points, const PrintColours& print);

@@ -31,14 +31,6 @@ TProcLinkPar WithFunction(TProcLinkPar par) {
   return par;
 }
 
-std::shared_ptr<const LabToProcTable> Correct(std::shared_ptr<LabToProcTable> table,
-                                              std::shared_ptr<const LinkPipeline> pipeline) {
-  // There neighbouring colours have quite different inks, which tables must not mix.
-  if (table && FineCells::AreUsual(pipeline->GetProcesses().GetPar()))
-    table->SetCorrection(MakeCorrection(std::move(pipeline)));
-  return table;
-}
-
 }  // namespace
 
 TProcLinkUnified::TProcLinkUnified(TProcLinkPar par) : TProcLink(WithTables(std::move(par))) {}
@@ -48,7 +40,9 @@ TProcLinkUnified::TProcLinkUnified(TProcLinkPar par, LinkSample function)
 
 int TProcLinkUnified::GetMaxInks() { return SharedBuffer::kMostInks; }
 
-bool TProcLinkUnified::HasLab() const { return GetProcLinkPar().KeepsLabs(); }
+bool TProcLinkUnified::HasLab() const {
+  return GetProcLinkPar().KeepsLabs() && !GetProcLinkPar().MayExchangeInks();
+}
 
 bool TProcLinkUnified::HasFewEnoughInks() const {
   if (GetProcLinkPar().source->GetNrInks() <= GetMaxInks()) return true;
@@ -77,11 +71,11 @@ std::shared_ptr<UnifiedTables> TProcLinkUnified::MakeTables(UnifiedGrid grid,
     colours = MakeLabPoints(par);
     if (!ofFile) labToProc = TakeLabToProcTable();
     // Pages without spot inks need none. For four inks and spot inks it is made while the host is told.
-    const bool mayNeedNone = FineCells::AreUsual(par) || grid.inksAhead == grid.channels.size();
+    const bool mayNeedNone = grid.inksAhead == grid.channels.size();
     if (!labToProc && !ofFile && mayNeedNone && HasGrowingTable(grid)) {
       const auto pipeline = GetPipelineForKnown();
       if (auto make = pipeline ? PrepareLabToProcTable(pipeline) : nullptr)
-        labToProc = [make = std::move(make), pipeline] { return Correct(make({}), pipeline); };
+        labToProc = [make = std::move(make)] { return make({}); };
     } else if (!labToProc) {
       if (auto table = FinishLabToProcTable(std::move(ofFile))) labToProc = [table] { return table; };
     }
@@ -106,12 +100,10 @@ std::shared_ptr<UnifiedTables> TProcLinkUnified::MakeTables(UnifiedGrid grid,
 
 std::shared_ptr<const LabToProcTable> TProcLinkUnified::FinishLabToProcTable(
     std::shared_ptr<LabToProcTable> ofFile) {
-  if (ofFile && !FineCells::AreUsual(GetProcLinkPar())) return ofFile;
+  if (ofFile) return ofFile;
   const auto pipeline = GetPipeline();
-  if (!pipeline) return nullptr;
-  if (ofFile) return Correct(std::move(ofFile), pipeline);
-  const auto make = PrepareLabToProcTable(pipeline);
-  return make ? Correct(make(GetProgress()), pipeline) : nullptr;
+  const auto make = pipeline ? PrepareLabToProcTable(pipeline) : nullptr;
+  return make ? make(GetProgress()) : nullptr;
 }
 
 std::function<std::shared_ptr<const LabToProcTable>()> TProcLinkUnified::TakeLabToProcTable() const {
@@ -138,7 +130,7 @@ std::function<std::shared_ptr<const LabToProcTable>()> TProcLinkUnified::TakeLab
 bool TProcLinkUnified::CanKeepTables() {
   const TProcLinkPar& par = GetProcLinkPar();
   if (GrowsWithImages()) return true;
-  return !function_ && !par.isUserDefined && !FineCells::AreUsual(par) && !par.UsesTableOfProfile();
+  return !function_ && !par.isUserDefined && !par.MayExchangeInks() && !par.UsesTableOfProfile();
 }
 
 bool TProcLinkUnified::GrowsWithImages() { return HasGrowingTable(MakeGrid()); }
@@ -160,8 +152,7 @@ std::shared_ptr<const LinkConverter> TProcLinkUnified::ComputeTables() {
 bool TProcLinkUnified::HasGrowingTable(const UnifiedGrid& grid) const {
   const TProcLinkPar& par = GetProcLinkPar();
   const int inks = static_cast<int>(grid.inksAhead);
-  return !par.isUserDefined &&
-         GrowingTable::Suits(inks, par.destination->GetNrInks(), GetTablePoints(par, inks));
+  return !par.isUserDefined && GrowingTable::Suits(inks, par.destination->GetNrInks());
 }
 
 bool TProcLinkUnified::Finish(UnifiedTables& tables, bool hasGrowingTable) {
@@ -176,16 +167,16 @@ bool TProcLinkUnified::Finish(UnifiedTables& tables, bool hasGrowingTable) {
     const auto& channels = tables.GetGrid().channels;
     layout.inputs.assign(channels.size(), kHeldAtNoInk);
     for (std::size_t ink = 0; ink < inks; ++ink) layout.inputs[channels[ink]] = static_cast<int>(ink);
-    const EncodingCurves encoding(par.encoding);
+    const EncodingCurves plain{LinkEncoding()};
     tables.UseProcessTable(std::make_unique<const GrowingTable>(
-        par, layout, std::move(pipeline), std::vector(inks, encoding.in.data()),
-        std::vector(par.destination->GetNrInks(), encoding.out.data())));
+        par, layout, std::move(pipeline), std::vector(inks, plain.in.data()),
+        std::vector(par.destination->GetNrInks(), plain.out.data())));
     return true;
   }
   // Many inks bend between points. More of these cost little where a table of Labs tells them.
   constexpr int kPointsToManyInks = 22;
   int points = GetTablePoints(par, static_cast<int>(inks));
-  if (FineCells::AreUsual(par)) points = std::max(points, kPointsToManyInks);
+  if (par.MayExchangeInks()) points = std::max(points, kPointsToManyInks);
   tables.UseProcessTable(points);
   return true;
 }

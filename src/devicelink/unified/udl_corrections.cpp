@@ -26,9 +26,9 @@ UDLSolidCorrection::UDLSolidCorrection(int sourceInks, std::vector<Solid> solids
   }
 }
 
-std::vector<std::uint8_t> UDLSolidCorrection::FindSolids(const UnifiedPixels& colours) const {
+std::vector<std::uint8_t> UDLSolidCorrection::FindSolids(const UnifiedColours& colours) const {
   constexpr auto kTraces = static_cast<std::uint8_t>(kLargestRadius);
-  std::vector<std::uint8_t> inks(colours.pixels.size()), hidden(inks.size());
+  std::vector<std::uint8_t> inks(colours.count), hidden(inks.size());
   const auto count = [&](int ink, std::uint8_t least, std::vector<std::uint8_t>& counts) {
     std::transform(
         counts.begin(), counts.end(), colours.planes[ink], counts.begin(),
@@ -42,20 +42,22 @@ std::vector<std::uint8_t> UDLSolidCorrection::FindSolids(const UnifiedPixels& co
   return areNear;
 }
 
-void UDLSolidCorrection::Apply(const UnifiedPixels& colours) const {
-  if (bends_.empty()) return;
-  float* outputs = colours.outputs.data();
-  const std::size_t count = colours.outputs.size() / std::max<std::size_t>(colours.pixels.size(), 1);
+void UDLSolidCorrection::Apply(const UnifiedColours& colours, std::span<float> outputs) const {
+  const auto hasSolid = [&](const Bend& bend) {
+    const std::uint8_t* const plane = colours.planes[bend.solid.source];
+    std::uint8_t most = 0;
+    for (std::size_t pixel = 0; pixel < colours.count; ++pixel) most = std::max(most, plane[pixel]);
+    return most > kSolid - bend.radius;
+  };
+  if (std::ranges::none_of(bends_, hasSolid)) return;
+  const std::size_t count = outputs.size() / colours.count;
   const auto isSolid = FindSolids(colours);
-  for (const std::uint32_t pixel : colours.pixels) {
+  for (std::size_t pixel = 0; pixel < colours.count; ++pixel) {
     // What hides an ink only makes it less.
     const auto isNear = [&](const Bend& bend) {
       return colours.planes[bend.solid.source][pixel] > kSolid - bend.radius;
     };
-    if (!isSolid[pixel] || std::ranges::none_of(bends_, isNear)) {
-      outputs += count;
-      continue;
-    }
+    if (!isSolid[pixel] || std::ranges::none_of(bends_, isNear)) continue;
     double seen[SharedBuffer::kMostInks];
     for (int ink = 0; ink < sourceInks_; ++ink) seen[ink] = 1 - colours.planes[ink][pixel] / kSolid;
     HideInks(opacities_, std::span(seen, sourceInks_));
@@ -69,9 +71,10 @@ void UDLSolidCorrection::Apply(const UnifiedPixels& colours) const {
         square += away * away;
       }
       const double share = 1 - std::sqrt(square) / radius;
-      for (std::size_t j = 0; j < count && share > 0; ++j)
-        outputs[j] = static_cast<float>(std::clamp(outputs[j] + share * solid.difference[j], 0.0, kSolid));
+      for (std::size_t j = 0; j < count && share > 0; ++j) {
+        float& amount = outputs[pixel * count + j];
+        amount = static_cast<float>(std::clamp(amount + share * solid.difference[j], 0.0, kSolid));
+      }
     }
-    outputs += count;
   }
 }

@@ -9,13 +9,10 @@
 #include <span>
 #include <vector>
 
-// What a unified link does to the inks that its tables give. Both are told the pixels by their planes, one
-// for each ink of the source with 0 for no ink and 255 for solid, and correct the amounts of the
-// destination's inks from 0 to 255, which stand pixel after pixel.
-struct UnifiedPixels {
-  const std::uint8_t* const* planes;
-  std::span<const std::uint32_t> pixels;  // all of the planes, in any order
-  std::span<float> outputs;
+// Colours of a unified link, by a plane for each ink of the source with 0 for no ink and 255 for solid.
+struct UnifiedColours {
+  std::span<const std::uint8_t* const> planes;
+  std::size_t count;
 };
 
 // Makes solids of the source what they are wanted to be, and bends the colours around them towards that.
@@ -31,7 +28,8 @@ class UDLSolidCorrection {
   UDLSolidCorrection() = default;
   UDLSolidCorrection(int sourceInks, std::vector<Solid> solids, Opacities opacities);
 
-  void Apply(const UnifiedPixels& colours) const;
+  // Changes what the tables give: the amounts of the destination's inks from 0 to 255, colour after colour.
+  void Apply(const UnifiedColours& colours, std::span<float> outputs) const;
   // Whether colours around the solid of that ink become others.
   bool Changes(int ink) const {
     return std::ranges::any_of(bends_, [=](const Bend& bend) { return bend.solid.source == ink; });
@@ -44,7 +42,7 @@ class UDLSolidCorrection {
   };
 
   // Whether each pixel may be near a solid: with traces of others at most, unless an ink hides these.
-  std::vector<std::uint8_t> FindSolids(const UnifiedPixels& colours) const;
+  std::vector<std::uint8_t> FindSolids(const UnifiedColours& colours) const;
 
   int sourceInks_ = 0;
   std::vector<Bend> bends_;

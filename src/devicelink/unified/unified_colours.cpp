@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <any>
 #include <cmath>
-#include <mutex>
 #include <utility>
 
 #include "colourdb/tcolorrep.h"
@@ -16,9 +15,7 @@
 #include "library/tlibrary.h"
 #include "platform/colour/labspace.h"
 #include "platform/numeric/lab_to_proc_table.h"
-#include "platform/parallel/forks.h"
 #include "platform/parallel/parallel_for.h"
-#include "platform/parallel/spares.h"
 #include "separation/known_ends.h"
 
 using TQor::RenderingIntent;
@@ -43,7 +40,7 @@ PointColours::Sample SampleInks(LinkSample sample, std::size_t sourceInks, std::
 }
 
 template <class Show>
-PointColours MakeLabPoints(const TProcLinkPar& par, const Show& show) {
+PointColours MakeLabPoints(const Show& show) {
   const auto makeSample = [=] {
     return
         [=, labs = std::vector<double>()](std::span<const double> device, std::span<float> values) mutable {
@@ -55,162 +52,127 @@ PointColours MakeLabPoints(const TProcLinkPar& par, const Show& show) {
           return true;
         };
   };
-  return {
-      .valuesPerPoint = 3, .makeSample = makeSample, .isParallel = par.source->SupportsParallelConversion()};
+  return {.valuesPerPoint = 3, .makeSample = makeSample};
 }
 
 }  // namespace
 
 std::optional<PointColours> MakeLabPoints(const TProcLinkPar& par) {
   const std::shared_ptr<const LinkProcesses> processes = LinkProcesses::Make(par);
-  return processes ? std::optional(MakeLabPoints(par, processes)) : std::nullopt;
+  return processes ? std::optional(MakeLabPoints(processes)) : std::nullopt;
 }
 
 PointColours MakeInkPoints(std::shared_ptr<const LinkPipeline> pipeline, const TProcLinkPar& par) {
   const std::size_t sourceInks = par.source->GetNrInks(), inks = par.destination->GetNrInks();
-  const bool isParallel = pipeline->IsParallel();
   return {.valuesPerPoint = inks,
-          .makeSample = [=] { return SampleInks(pipeline->MakeSample(), sourceInks, inks); },
-          .isParallel = isParallel};
-}
-
-BentCells::Correct MakeCorrection(std::shared_ptr<const LinkPipeline> pipeline) {
-  struct Worker {
-    explicit Worker(const LinkPipeline& pipeline)
-        : press(pipeline),
-          findInks(pipeline.MakeShownSample()),
-          findInksWithBlack(pipeline.MakeShownWithBlackSample()) {}
-    LinkPress press;
-    LinkPipeline::ShownSample findInks;
-    LinkPipeline::ShownWithBlackSample findInksWithBlack;
-  };
-  const auto workers = std::make_shared<Spares<Worker>>();
-  const auto alone = std::make_shared<const TQor::OfEachProcess<std::mutex>>();
-  return [=](std::span<const float> colour, std::span<float> mixture) -> std::optional<BentCells::Corrected> {
-    constexpr double kNearly = 0.4;
-    std::unique_lock<std::mutex> turn;
-    if (!pipeline->IsParallel()) turn = std::unique_lock(**alone);
-    const auto worker = workers->Take([&] { return std::make_unique<Worker>(*pipeline); });
-    LinkPress& press = worker->press;
-    const std::array<double, 3> shown{colour[0], colour[1], colour[2]};
-    std::vector<double> device(press.Inks());
-    const bool isFound = colour.size() > shown.size()
-                             ? worker->findInksWithBlack(shown, 1 - colour[3], device, nullptr)
-                             : worker->findInks(shown, device, nullptr);
-    if (!isFound) return std::nullopt;
-    std::vector<std::uint8_t> single(press.Inks()), changed(press.Inks());
-    std::ranges::transform(device, single.begin(), [](double value) {
-      return static_cast<std::uint8_t>(std::lround(ToAmount(value)));
-    });
-    std::ranges::transform(mixture, changed.begin(),
-                           [](float ink) { return static_cast<std::uint8_t>(std::lround(ink)); });
-    LinkPress::Lab wanted, printed;
-    if (!press.Print(single.data(), wanted) || !press.Print(changed.data(), printed)) return std::nullopt;
-    const auto correctedTo = [&](bool hasChanged, const LinkPress::Lab& lab) {
-      BentCells::Corrected corrected(hasChanged);
-      for (std::size_t i = 0; i < lab.size(); ++i) corrected.off[i] = static_cast<float>(lab[i] - shown[i]);
-      return corrected;
-    };
-    if (Distance(printed, wanted) < LinkPress::kSame) return correctedTo(false, wanted);
-    // Inks of the neighbours, changed as little as that takes, keep plates smooth.
-    const bool isNear = press.ChangeInks(wanted, changed.data(), {{.ofEach = 1}}) &&
-                        press.Print(changed.data(), printed) && Distance(printed, wanted) < kNearly;
-    // The nearer those of the single colour are, the more of them: other inks over both show a difference.
-    constexpr double kLike = 16, kOther = 48;  // of 255
-    const int most = press.FindMostChange(single.data(), changed.data());
-    const double share = isNear ? std::clamp((kOther - most) / (kOther - kLike), 0.0, 1.0) : 1;
-    std::ranges::transform(changed, single, mixture.begin(),
-                           [&](int from, int to) { return static_cast<float>(std::lerp(from, to, share)); });
-    return correctedTo(true, wanted);
-  };
+          .makeSample = [=] { return SampleInks(pipeline->MakeSample(), sourceInks, inks); }};
 }
 
 namespace {
 
-using ToldBy = InksOfLabAndBlack::ToldBy;
-
-// Black that is printed as any colour is often printed with itself, too. Tables would add traces of others,
-// which text shows where plates don't meet.
-InksOfLabAndBlack::FindTeller FindBlackAlone(const LinkPipeline& pipeline, const TProc& source) {
-  const ToldBy further = pipeline.HasBlackAlone() ? ToldBy::points : ToldBy::labAndBlack;
-  std::vector<int> hiding;
-  if (const auto* const unified = dynamic_cast<const TProcUnified*>(&source))
-    for (const auto& [ink, opacity] : unified->GetOpaqueSpotInks()) hiding.push_back(ink);
-  const InksBesideBlack besideBlack(source);
-  const auto mainChannels = TProcUnified::FindMainChannels(source);
-  return [further, besideBlack, mainChannels, black = source.GetKInk(), hiding = std::move(hiding)](
-             InksOfLabAndBlack::Planes planes, std::size_t pixel) {
-    // Each dot of it changes the inks a lot, and the others' traces do.
-    constexpr std::uint8_t kNearlySolid = 240;
-    std::uint8_t most = 0;
-    for (std::size_t ink = 0; ink < mainChannels.size(); ++ink)
-      if (mainChannels[ink] == black) most = std::max(most, planes[ink][pixel]);
-    if (most == 0) return ToldBy::labAndBlack;
-    const double share = besideBlack.GetShareOfBlack(
-        [&](int ink) { return mainChannels[ink] == black ? 0 : planes[ink][pixel] / kSolid; });
-    // Of 255: beside a tint, so little of it changes nothing.
-    constexpr double kTrace = 4;
-    const bool isAlone = share * most > kTrace;
-    // Pages have few colours of black without any other process ink.
-    if ((isAlone && most >= kNearlySolid) || share == 1) return ToldBy::itself;
-    // These can hide all but black.
-    const bool isHidden = std::ranges::any_of(hiding, [&](int ink) { return planes[ink][pixel] != 0; });
-    return isAlone || isHidden ? further : ToldBy::labAndBlack;
+// What black alone prints gives way to quite different inks with traces of others.
+InksOfLabAndBlack::FindByPoints FindBlackAlone(const LinkPipeline& pipeline, const TProc& source) {
+  // Of 255: beside a tint, so little of it changes nothing.
+  constexpr double kTrace = 4;
+  // Tables of Lab would add traces of others to text.
+  const double most = pipeline.HasBlackAlone() ? InksBesideBlack::kTint * kSolid : kTrace;
+  return [=, besideBlack = InksBesideBlack(source), mainChannels = TProcUnified::FindMainChannels(source),
+          black = source.GetKInk()](InksOfLabAndBlack::Planes planes, std::span<std::uint8_t> marks) {
+    std::vector<std::uint8_t> blacks(marks.size()), others(marks.size());
+    const auto add = [&](int ink, std::vector<std::uint8_t>& most) {
+      std::ranges::transform(most, std::span(planes[ink], most.size()), most.begin(),
+                             [](std::uint8_t a, std::uint8_t b) { return std::max(a, b); });
+    };
+    for (int ink = 0; ink < std::ssize(mainChannels); ++ink) {
+      if (mainChannels[ink] == black)
+        add(ink, blacks);
+      else if (besideBlack.Counts(ink))
+        add(ink, others);
+    }
+    for (std::size_t i = 0; i < marks.size(); ++i) {
+      if (blacks[i] == 0 || others[i] >= most) continue;
+      const double share = besideBlack.GetShareOfBlack(
+          [&](int ink) { return mainChannels[ink] == black ? 0 : planes[ink][i] / kSolid; });
+      if (share * blacks[i] > kTrace) marks[i] = 1;
+    }
   };
 }
 
-InksOfLabAndBlack::FindTeller MakeFindTeller(std::shared_ptr<const LinkPipeline> pipeline,
-                                             const TProc& source) {
+InksOfLabAndBlack::FindByPoints MakeFindByPoints(std::shared_ptr<const LinkPipeline> pipeline,
+                                                 const TProc& source) {
   auto findBlackAlone = source.GetKInk() >= 0 ? FindBlackAlone(*pipeline, source) : nullptr;
   if (!pipeline->HasCleanColours()) return findBlackAlone;
-  return [pipeline = std::move(pipeline), findBlackAlone = std::move(findBlackAlone)](
-             InksOfLabAndBlack::Planes planes, std::size_t pixel) {
-    const ToldBy ofBlack = findBlackAlone ? findBlackAlone(planes, pixel) : ToldBy::labAndBlack;
-    if (ofBlack != ToldBy::labAndBlack) return ofBlack;
-    std::array<float, SharedBuffer::kMostInks> amounts;
-    for (std::size_t ink = 0; ink < planes.size(); ++ink) amounts[ink] = planes[ink][pixel];
-    return pipeline->IsNearClean(std::span(amounts).first(planes.size())) ? ToldBy::points
-                                                                          : ToldBy::labAndBlack;
-  };
+  return
+      [=, pipeline = std::move(pipeline)](InksOfLabAndBlack::Planes planes, std::span<std::uint8_t> marks) {
+        if (findBlackAlone) findBlackAlone(planes, marks);
+        std::vector<float> amounts(planes.size());
+        for (std::size_t i = 0; i < marks.size(); ++i) {
+          for (std::size_t ink = 0; ink < planes.size(); ++ink) amounts[ink] = planes[ink][i];
+          if (marks[i] == 0) marks[i] = pipeline->IsNearClean(amounts) ? 1 : 0;
+        }
+      };
 }
+
+}  // namespace
+
+namespace {
+
+// Prints one colour after the other, on one thread.
+class PressOfColours {
+ public:
+  explicit PressOfColours(const LinkPipeline& pipeline)
+      : press_(pipeline), findInks_(pipeline.MakeShownWithBlackSample()), device_(press_.Inks()) {}
+
+  bool Print(const std::array<double, 3>& lab, double black, LabBlackTable::Known known,
+             std::span<float> inks) {
+    if (!findInks_(lab, 1 - black, device_, nullptr)) return false;
+    if (known == LabBlackTable::Known::nothing) {
+      std::ranges::transform(device_, inks.begin(), ToAmount);
+      return true;
+    }
+    std::vector<std::uint8_t> single, mixture;
+    for (const double value : device_) single.push_back(Round(ToAmount(value)));
+    for (const float amount : inks) mixture.push_back(Round(amount));
+    if (!press_.CorrectTo(single.data(), mixture.data())) return false;
+    std::ranges::copy(mixture, inks.begin());
+    return true;
+  }
+
+ private:
+  static std::uint8_t Round(float amount) { return static_cast<std::uint8_t>(std::lround(amount)); }
+
+  LinkPress press_;
+  const LinkPipeline::ShownWithBlackSample findInks_;
+  std::vector<double> device_;
+};
 
 }  // namespace
 
 std::shared_ptr<const InksOfLabAndBlack> MakeInksOfLabAndBlack(std::shared_ptr<const LinkPipeline> pipeline,
                                                                const TProcLinkPar& par) {
-  if (!pipeline->IsToldByLabAndBlack() || !pipeline->IsParallel()) return nullptr;
+  if (!pipeline->IsToldByLabAndBlack()) return nullptr;
   const auto leastBlack =
       pipeline->NeedsLeastBlack() ? std::make_shared<const LeastBlack>(pipeline) : nullptr;
   const std::size_t inks = par.destination->GetNrInks();
+  // Of Lab, as far from each other as points of inks. Up to four inks change steadily.
+  constexpr int kOwn = 4;
   const auto makePrint = [=] {
-    return [sample = pipeline->MakeShownWithBlackSample(), device = std::vector<double>(inks)](
-               const std::array<double, 3>& lab, double black, std::any& ofLab,
-               std::span<float> amounts) mutable {
+    return [press = std::make_shared<PressOfColours>(*pipeline)](
+               const std::array<double, 3>& lab, double black, std::any& ofLab, LabBlackTable::Known known,
+               std::span<float> inks) {
       if (!ofLab.has_value()) ofLab = KnownEnds();
-      const KnownEnds::InUse known(std::any_cast<KnownEnds&>(ofLab));
-      const bool isTold = amounts.size() > device.size();
-      double difference = 0;
-      if (!sample(lab, 1 - black, device, isTold ? &difference : nullptr)) return false;
-      std::ranges::transform(device, amounts.begin(), ToAmount);
-      if (isTold) amounts.back() = difference > LinkPress::kSame ? LabBlackTable::kBeyond : 0;
-      return true;
+      const KnownEnds::InUse inUse(std::any_cast<KnownEnds&>(ofLab));
+      return press->Print(lab, black, known, inks);
     };
   };
-  auto findTeller = MakeFindTeller(pipeline, *par.source);
   InksOfLabAndBlack::FindBlack findBlack;
-  const auto presses = std::make_shared<Spares<LinkPress>>();
-  const auto matchOverprint = [=](auto source, const auto& over, std::uint8_t* printed) {
-    return presses->Take([&] { return std::make_unique<LinkPress>(*pipeline); })
-        ->MatchOverprint(source, over, printed);
-  };
   if (!par.IsToldByLab()) findBlack = [=](auto amounts, auto black) { pipeline->FindBlack(amounts, black); };
-  return std::make_shared<InksOfLabAndBlack>(
-      InksOfLabAndBlack{.labs = MakeLabPoints(par, pipeline),
-                        .leastBlack = leastBlack,
-                        .findBlack = std::move(findBlack),
-                        .toInks = std::make_shared<LabBlackTable>(inks, makePrint, MakeCorrection(pipeline)),
-                        .findTeller = std::move(findTeller),
-                        .matchOverprint = matchOverprint});
+  return std::make_shared<InksOfLabAndBlack>(InksOfLabAndBlack{
+      .labs = MakeLabPoints(pipeline),
+      .leastBlack = leastBlack,
+      .findBlack = std::move(findBlack),
+      .toInks = std::make_shared<LabBlackTable>(inks, par.MayExchangeInks() ? kOwn : 1, makePrint),
+      .findByPoints = MakeFindByPoints(pipeline, *par.source)});
 }
 
 PointColours MakeInkPoints(LinkSample function, const TProcLinkPar& par) {
@@ -229,20 +191,17 @@ PointColours MakeInkPoints(LinkSample function, const TProcLinkPar& par) {
 
 // ---- Lab to inks ----
 
-bool FindInksOfLabs(const LinkPipeline& pipeline, std::span<const double> labs, std::span<double> device,
-                    std::span<double> differences) {
+bool FindInksOfLabs(const LinkPipeline& pipeline, std::span<const double> labs, std::span<double> device) {
   const std::size_t inks = pipeline.GetProcesses().GetPar().destination->GetNrInks();
   const auto convert = [&](std::int32_t first, std::int32_t end) {
     const auto sample = pipeline.MakeShownSample();
     for (std::size_t i = first; i < static_cast<std::size_t>(end); ++i)
-      if (!sample(labs.subspan(3 * i).first<3>(), device.subspan(i * inks, inks),
-                  differences.empty() ? nullptr : &differences[i]))
-        return -1;
+      if (!sample(labs.subspan(3 * i).first<3>(), device.subspan(i * inks, inks), nullptr)) return -1;
     return 0;
   };
   constexpr int kThreshold = 100;
   const auto count = static_cast<std::int32_t>(labs.size() / 3);
-  return (pipeline.IsParallel() ? TQor::ParallelFor(convert, count, kThreshold) : convert(0, count)) == 0;
+  return pipeline.Begin() && TQor::ParallelFor(convert, count, kThreshold) == 0;
 }
 
 bool MoveToGroundOfSource(const TProcLinkPar& par, const TWFC& ground, ColorOut shown) {
@@ -261,9 +220,6 @@ bool MoveToGroundOfSource(const TProcLinkPar& par, const TWFC& ground, ColorOut 
 }
 
 namespace {
-
-// For a look at what can be printed: such colours become solids of all inks.
-enum class Marked { None = 0, Unprintable = 1, Printable = 2 };
 
 using Labs = std::vector<std::array<double, 3>>;
 
@@ -315,21 +271,15 @@ std::shared_ptr<LabToProcTable> MakeLabToProcTable(const LinkPipeline& pipeline,
   const TProcLinkPar& par = pipeline.GetProcesses().GetPar();
 
   const auto get = [&](const Setting& setting) { return GetSetting(*par.GetLibrary(), setting); };
-  const Marked marked{get(Settings::kVisualizeGamut)};
   const bool isApproximate = get(Settings::kApproximateGamutMapping) != 0 &&
-                             get(Settings::kTriangulatedGamutMapping) == 0 && marked == Marked::None;
+                             get(Settings::kTriangulatedGamutMapping) == 0 &&
+                             get(Settings::kVisualizeGamut) == 0;
 
   const std::size_t inks = par.destination->GetNrInks();
   auto table = NewLabToProcTable(static_cast<int>(inks));
   const auto convert = [&](const double* labs, std::size_t count, double* out, double, double end) {
     const std::span values(out, count * inks);
-    std::vector<double> differences(marked == Marked::None ? 0 : count);
-    if (!FindInksOfLabs(pipeline, {labs, 3 * count}, values, differences)) return -1;
-    for (std::size_t i = 0; i < differences.size(); ++i) {
-      constexpr double kBeyond = 0.5;
-      if (marked == (differences[i] > kBeyond ? Marked::Unprintable : Marked::Printable))
-        std::ranges::fill(values.subspan(i * inks, inks), 0.0);
-    }
+    if (!FindInksOfLabs(pipeline, {labs, 3 * count}, values)) return -1;
     // A little less than 255, so that solids stay within a byte.
     constexpr double kFull = 254.999;
     for (double& value : values) value = (1 - value) * kFull;

@@ -9,7 +9,6 @@
 #include "devicelink/link_pipeline.h"
 #include "devicelink/tproc_link.h"
 #include "devicelink/unified/unified_tables.h"
-#include "platform/numeric/bent_cells.h"
 
 class LabToProcTable;
 struct TWFC;
@@ -20,19 +19,15 @@ struct TWFC;
 std::optional<PointColours> MakeLabPoints(const TProcLinkPar& par);
 // Points of inks, by the exact way.
 PointColours MakeInkPoints(std::shared_ptr<const LinkPipeline> pipeline, const TProcLinkPar& par);
-// For tables of the inks that the link prints.
-BentCells::Correct MakeCorrection(std::shared_ptr<const LinkPipeline> pipeline);
 // Null when more than that counts, and when a process cannot convert.
 std::shared_ptr<const InksOfLabAndBlack> MakeInksOfLabAndBlack(std::shared_ptr<const LinkPipeline> pipeline,
                                                                const TProcLinkPar& par);
 // By a function of the host.
 PointColours MakeInkPoints(LinkSample function, const TProcLinkPar& par);
 
-// Labs as the source shows them (LinkProcesses::ShowSource) to device values, on all cores. Each difference,
-// unless there are none, is that between the colour asked for and the one that is printed. False when a
+// Labs as the source shows them (LinkProcesses::ShowSource) to device values, on all cores. False when a
 // process fails.
-bool FindInksOfLabs(const LinkPipeline& pipeline, std::span<const double> labs, std::span<double> device,
-                    std::span<double> differences = {});
+bool FindInksOfLabs(const LinkPipeline& pipeline, std::span<const double> labs, std::span<double> device);
 
 // What the source would show in place of a colour on another ground, for links that tell colours in the
 // light. False when one of the grounds has no colour.

@@ -17,10 +17,7 @@
 #include "devicelink/limits/color_cleaner.h"
 #include "devicelink/limits/ink_reduction.h"
 #include "devicelink/link_pixels.h"
-#include "devicelink/table/colours_on_demand.h"
 #include "devicelink/table/growing_table.h"
-#include "devicelink/table/link_press.h"
-#include "devicelink/table/overprints_on_demand.h"
 #include "devicelink/tproc_link_par.h"
 #include "devicelink/unified/grid_points.h"
 #include "devicelink/unified/labs_of_inks.h"
@@ -38,9 +35,7 @@ class LeastBlack;
 // How a link prints colours of many inks: their Lab and one amount of black tell it.
 struct InksOfLabAndBlack {
   using Planes = std::span<const std::uint8_t* const>;
-  // What tells a pixel: Lab and black, points of amounts near by, or only its own amounts.
-  enum class ToldBy : std::uint8_t { labAndBlack, points, itself };
-  using FindTeller = std::function<ToldBy(Planes planes, std::size_t pixel)>;
+  using FindByPoints = std::function<void(Planes planes, std::span<std::uint8_t> marks)>;
   using FindBlack = std::function<void(std::span<const float* const> amounts, std::span<float> black)>;
 
   PointColours labs;
@@ -49,13 +44,9 @@ struct InksOfLabAndBlack {
   std::shared_ptr<const LeastBlack> leastBlack;
   FindBlack findBlack;
   std::shared_ptr<const LabBlackTable> toInks;
-  // Black that is nearly alone gives way to quite different inks with traces of others, and so do colours
-  // that are kept clean. Null where there are none: Lab and black tell all.
-  FindTeller findTeller{};
-  // As LinkPress has it.
-  using MatchOverprint =
-      std::function<bool(std::span<const double> source, const LinkPress::Over& over, std::uint8_t* inks)>;
-  MatchOverprint matchOverprint{};
+  // Marks colours that change within few amounts of ink to quite other inks: black nearly alone, and those
+  // beside clean ones. Points of the amounts tell these. Null where there are none.
+  FindByPoints findByPoints{};
 };
 
 // What a unified link converts images with. Labs of process inks under up to six spot inks are products of
@@ -86,7 +77,6 @@ class UnifiedTables : public LinkConverter {
   void GoOnWith(const KeptTables& kept) const override;
   void Keep() const override;
   int Convert(const LinkPixels& pixels) const override;
-  int MatchOverprints(const LinkPixels& pixels, const Overprints& over) const override;
 
   // Before the first conversion.
   void SetCleaner(ColorCleaner cleaner) { cleaner_ = std::move(cleaner); }
@@ -118,62 +108,32 @@ class UnifiedTables : public LinkConverter {
 
  private:
   struct Block;
-  struct Memory;
-  enum class Shown { inks, labs };
-  using Run = RunOfPixels;
+  using Colours = UnifiedColours;
 
-  void Clean(const UnifiedPixels& colours) const;
   void KeepLimit(std::span<float> outputs) const;
+  void Clean(const Colours& colours, std::span<float> outputs) const;
   // Of process inks under a set of spot inks. Null where points tell more, and when
   // the job ends.
-  std::shared_ptr<const InkProducts> GetProducts(std::uint32_t spots, const std::stop_token& end) const;
+  std::shared_ptr<const InkProducts> GetProducts(PixelsByInks::Set set, const std::stop_token& end) const;
   bool MayUseProcessTable() const;
   const md_tetrab* GetProcessTable(const std::stop_token& end) const;
-  // Where there are hints, only pixels that have one.
-  bool PrintProcess(const LinkPixels& pixels, const std::uint8_t* hints = nullptr) const;
-  bool HasSpots(const LinkPixels& pixels) const;
-  // From memory, as far as it knows their colours, or all of them anew: with the same bytes.
-  int ConvertWith(Memory& memory, const LinkPixels& pixels, const ChunkOfPixels::Convert& convert) const;
-  int ConvertColours(const LinkPixels& pixels, Shown shown) const;
-  // The pixels that have any.
-  void FindSpots(const LinkPixels& pixels, std::vector<std::uint32_t>& found) const;
-  // To a plane that tells whether single colours can have other inks there than images, above 0.
-  int FindOtherInks(const LinkPixels& pixels) const;
-  void TakePixels(Block& block, const LinkPixels& pixels) const;
-  // These are false when a point fails or the job ends.
-  bool ConvertBlock(Block& block, const LinkPixels& pixels) const;
-  bool ConvertSome(Block& block, const LinkPixels& pixels, std::span<const std::uint32_t> some) const;
-  bool Interpolate(Block& block) const;
-  bool FindLabs(Block& block) const;
-  // To planes of as many values as the run has pixels, whose order may change.
-  bool FindLabs(Block& block, const Run& run, std::array<float*, 3> labs) const;
-  // As the source shows them, of the pixels at some places of the run.
-  bool CalculateLabs(const Block& block, const Run& run, std::span<const std::uint32_t> places,
-                     std::array<float*, 3> labs) const;
-  // To the outputs of the block, in the order of the pixels that it sorts.
-  bool FindAmounts(Block& block) const;
-  // In the order of the pixels that it sorts.
-  bool PrintByPoints(Block& block, std::span<std::uint32_t> pixels, float* outputs) const;
-  // Pixels in rising order.
-  bool PrintColours(Block& block, std::span<std::uint32_t> pixels, float* outputs) const;
-  // Of one pixel, by itself.
-  bool CalculateAmounts(const Block& block, std::uint32_t pixel, std::span<float> inks) const;
-  // The same of many, each to its place, and remembered: images with grain have them again and again.
-  bool PrintSingleColours(const Block& block, std::span<const std::uint32_t> pixels,
-                          std::span<float* const> outputs) const;
-  bool PrintLabs(Block& block, const Run& run, float* outputs) const;
-  // Labs, to the block, and blacks.
-  bool FindColours(Block& block, const Run& run, std::span<float> blacks) const;
-  // 1 is solid. The Labs of the run are in the block.
-  bool FindBlacks(Block& block, const Run& run, std::span<float> blacks) const;
-  // Of the process inks and some spot inks, in the order of the products.
-  std::vector<int> GetChannels(std::uint32_t spots) const;
-  std::vector<const std::uint8_t*> GetPlanes(const Block& block, std::uint32_t spots) const;
-  // The same of the pixels of a run alone, one after the other.
-  std::vector<const std::uint8_t*> Gather(Block& block, const Run& run) const;
-  // In the order of the pixels that it sorts.
-  bool Interpolate(const GridPoints& points, Block& block, std::span<std::uint32_t> pixels,
-                   float* values) const;
+
+  // The spot inks of each colour, and how it is told.
+  std::span<const PixelsByInks::Run> FindSets(Block& block, const Colours& colours) const;
+  // These are false when a point fails or the job ends. Planes are without gaps, and bytes are amounts.
+  bool ConvertSets(Block& block, const LinkPixels& chunk) const;
+  bool ConvertSet(Block& block, PixelsByInks::Set set, const LinkPixels& pixels) const;
+  bool PrintProcess(const LinkPixels& pixels) const;
+  // By tables, with all corrections.
+  bool FindAmounts(Block& block, PixelsByInks::Set set, const Colours& colours,
+                   std::span<float> outputs) const;
+  void ShowLabs(const Block& block, std::span<float> outputs) const;
+  bool Calculate(const Block& block, const Colours& colours, std::span<float> outputs) const;
+  bool Interpolate(const GridPoints& points, Block& block, const Colours& colours, float* values) const;
+  // To the block.
+  bool FindLabs(Block& block, PixelsByInks::Set set, const Colours& colours) const;
+  // To the block, where the Labs are. 1 is solid.
+  bool FindBlacks(Block& block, const Colours& colours) const;
 
   const UnifiedGrid grid_;
   const Settings settings_;
@@ -182,8 +142,6 @@ class UnifiedTables : public LinkConverter {
   std::unique_ptr<const LabsOfInks> labsOfAll_{};  // where there are no products
   UnifiedGrid gridWithTraces_{};
   std::unique_ptr<const GridPoints> pointsApart_{};
-  std::unique_ptr<ColoursOnDemand> singleColours_{};  // beside Labs
-  std::unique_ptr<OverprintsOnDemand> overprints_{};  // beside Labs
   std::uint8_t fromCaller_[256], toCaller_[256];
   ColorCleaner cleaner_;
   UDLSolidCorrection solids_;
@@ -204,5 +162,4 @@ class UnifiedTables : public LinkConverter {
   mutable TQor::MutexOverForks productsMutex_;
 
   mutable Spares<Block> blocks_;
-  mutable Spares<Memory> memories_, memoriesOfOthers_;
 };

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <boost/filesystem/operations.hpp>
 #include <nlohmann/json.hpp>
-#include <ranges>
 
 #include "library/tlibrary.h"
 #include "platform/files/library_files.h"

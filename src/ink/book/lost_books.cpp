@@ -11,7 +11,6 @@
 #include "platform/files/locks.h"
 #include "platform/text/fold.h"
 #include "platform/text/json_getters.h"
-#include "platform/text/json_helpers.h"
 #include "platform/text/names.h"
 
 using nlohmann::json;

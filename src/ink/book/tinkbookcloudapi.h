@@ -1,12 +1,8 @@
 #pragma once
 
-#include <array>
-#include <cstdint>
 #include <functional>
-#include <map>
 #include <memory>
 #include <nlohmann/json.hpp>
-#include <optional>
 #include <string>
 #include <utility>
 #include <vector>
@@ -15,9 +11,7 @@
 #include "cloud/tcloudapi.h"
 #include "ink/book/events.h"
 #include "ink/book/ink_nodes.h"
-#include "ink/book/inkdefinition.h"
 #include "ink/tink.h"
-#include "tqor/inkinfo.h"
 
 // Only source files include this: the documents of a book are JSON.
 namespace TQor {

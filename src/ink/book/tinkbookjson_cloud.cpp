@@ -1,7 +1,6 @@
 #include <algorithm>
 #include <nlohmann/json.hpp>
 
-#include "cloud/cloud_metadata.h"
 #include "cloud/cloud_state.h"
 #include "ink/book/events.h"
 #include "ink/book/ink_entry.h"

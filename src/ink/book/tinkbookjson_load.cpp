@@ -1,6 +1,5 @@
 #include <nlohmann/json.hpp>
 
-#include "cloud/cloud_metadata.h"
 #include "ink/book/conversion_tables.h"
 #include "ink/book/events.h"
 #include "ink/book/ink_entry.h"

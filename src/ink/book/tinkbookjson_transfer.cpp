@@ -9,7 +9,6 @@
 #include "ink/database/tinkdatabase.h"
 #include "ink/presses_of_inks.h"
 #include "inkset/standardinks.h"
-#include "library/json_files.h"
 #include "library/tlibrary.h"
 #include "platform/streams/field_stream.h"
 #include "platform/streams/file_packer.h"

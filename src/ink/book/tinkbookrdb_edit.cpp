@@ -4,7 +4,6 @@
 #include "ink/book/tinkbookrdb.h"
 #include "library/tlibrary.h"
 #include "platform/files/files.h"
-#include "platform/files/locks.h"
 #include "platform/text/topic_text.h"
 #include "platform/text/words.h"
 

@@ -5,7 +5,6 @@
 #include <cstdint>
 #include <functional>
 #include <iosfwd>
-#include <map>
 #include <memory>
 #include <mutex>
 #include <optional>
@@ -26,7 +25,6 @@
 #include "platform/parallel/forks.h"
 #include "platform/parallel/host_calls.h"
 #include "process/tprocfac.h"
-#include "tqor/cloud_objects.h"
 #include "tqor/inkinfo.h"
 
 class FilePacker;
@@ -278,11 +276,11 @@ class TInkDatabase : public TQorObj {
     return book ? std::invoke(question, *book) : otherwise;
   }
   // The same for what only JSON books have: any other book is unknown, too.
-  template <class Result, class Question>
-  Result AskJsonBook(std::string_view name, Result otherwise, Question question) const {
+  template <class Question>
+  bool AskJsonBook(std::string_view name, Question question) const {
     const auto lock = Lock();
     const auto book = FindJsonBook(name);
-    return book ? std::invoke(question, *book) : otherwise;
+    return book && question(*book);
   }
   // Whether a new book cannot have the name.
   bool IsTaken(std::string_view name) const;

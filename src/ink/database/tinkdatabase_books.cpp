@@ -9,7 +9,6 @@
 #include "library/tlibrary.h"
 #include "platform/files/locks.h"
 #include "platform/text/fold.h"
-#include "platform/text/json_helpers.h"
 #include "platform/text/messages.h"
 
 using TQor::InkBookType;
@@ -266,7 +265,7 @@ bool TInkDatabase::BookIsWriteProtected(std::string_view name) const {
 }
 
 bool TInkDatabase::BookUsesNewFileFormat(std::string_view name) const {
-  return AskJsonBook(name, false, [](TInkBook&) { return true; });
+  return AskJsonBook(name, [](TInkBook&) { return true; });
 }
 
 bool TInkDatabase::BookIsLockedFromOutside(std::string_view name) const {
@@ -406,7 +405,7 @@ int TInkDatabase::RemoveBook(std::string_view name, InUse inUse) {
   return -1;
 }
 bool TInkDatabase::CachedCloudBookHasLocalChanges(std::string_view name) const {
-  return AskJsonBook(name, false, [](TInkBookJson& book) {
+  return AskJsonBook(name, [](TInkBookJson& book) {
     return book.GetInkBookType() == InkBookType::Cloud &&
            !(book.GetEvents().empty() && book.GetStoredEvents().empty());
   });
@@ -414,5 +413,5 @@ bool TInkDatabase::CachedCloudBookHasLocalChanges(std::string_view name) const {
 
 bool TInkDatabase::CachedCloudInkHasLocalChanges(std::string_view name, std::string_view ink) const {
   return CachedCloudBookHasLocalChanges(name) &&
-         AskJsonBook(name, false, [&](TInkBookJson& book) { return book.HasEventsForInk(ink); });
+         AskJsonBook(name, [&](TInkBookJson& book) { return book.HasEventsForInk(ink); });
 }

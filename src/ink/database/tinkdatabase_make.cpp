@@ -6,7 +6,6 @@
 #include "ink/inkcolours.h"
 #include "ink/overprint.h"
 #include "ink/spectra.h"
-#include "ink/tbackground.h"
 #include "ink/tinkmodification.h"
 #include "ink/tprocunified.h"
 #include "library/tlibrary.h"

@@ -1,6 +1,5 @@
 #include "platform/cloud/wire.h"
 
-#include <map>
 #include <memory>
 #include <stdexcept>
 #include <type_traits>

@@ -1,7 +1,6 @@
 #include "platform/colour/illuminantandobserver.h"
 
 #include <Eigen/Dense>
-#include <cmath>
 
 #include "platform/colour/cie.h"
 

@@ -86,18 +86,14 @@ std::vector<CurveFile> CurvesNeededBy(Library& library, const Content& content) 
   return files;
 }
 
-ToneCurve CorrectionFor(const ResourcePtr& curve, const Question& question) {
-  return curve ? CorrectionBy(CurveFor(curve, question)) : ToneCurve();
-}
-
 namespace {
 
-// Gives the correction for the question to `use`.
+// Gives the correction to print with to `use`.
 template <class Use>
 int Compensate(const ResourcePtr& curve, const Question& question, Use use) {
   if (!curve) return NoCurve;
   if (!std::isfinite(question.ruling) || !std::isfinite(question.angle)) return BadValue;
-  const ToneCurve correction = CorrectionFor(curve, question);
+  const ToneCurve correction = CorrectionBy(CurveFor(curve, question));
   if (!correction) return NotThere;
   use([&](double fraction) {
     // What stays the same does so to the last bit: hosts truncate the values to bytes.

@@ -4,7 +4,6 @@
 #include "platform/curves/resource.h"
 #include "platform/files/files.h"
 #include "platform/numeric/finite.h"
-#include "platform/text/fold.h"
 #include "platform/text/numbers.h"
 
 namespace Mavel {

@@ -1,7 +1,6 @@
 #include <algorithm>
 
 #include "platform/curves/resource.h"
-#include "platform/files/files.h"
 #include "platform/streams/file_packer.h"
 #include "platform/text/fold.h"
 #include "platform/text/messages.h"

@@ -227,9 +227,6 @@ bool HasFileChanged(const ResourcePtr& curve);
 // The course of a dot-gain curve, reference curve or combiner; empty for other kinds.
 ToneCurve CourseOf(const ResourcePtr& curve);
 
-// The correction to print with, in percent; empty when there is none for the question.
-ToneCurve CorrectionFor(const ResourcePtr& curve, const Question& question);
-
 // The curve that a strategy names for the question; empty when it names none.
 std::string NameFor(const StrategyData& strategy, const Question& question);
 // Every curve that a strategy names, each once, in tree order.

@@ -256,15 +256,14 @@ double InputOf(std::size_t i, std::size_t n) {
   return n > 1 ? static_cast<double>(i) * 100.0 / static_cast<double>(n - 1) : 0;
 }
 
-ByteTable MakeByteTable(const ToneCurve& curve, int noInk, int solid) {
+ByteTable MakeByteTable(const ToneCurve& curve) {
   // What only rounding keeps below a level has reached it.
   constexpr double kRounding = 1e-9;
-  const double range = solid - noInk;
+  constexpr int kSolid = 255;
   ByteTable table;
-  for (int code = 0; code < static_cast<int>(table.size()); ++code) {
-    const double input = std::clamp((code - noInk) * 100.0 / range, 0.0, 100.0);
-    const double printed = noInk + range * (curve ? curve(input) : input) / 100;
-    table[code] = static_cast<std::uint8_t>(Limit(printed + kRounding, 0, 255));
+  for (int code = 0; code <= kSolid; ++code) {
+    const double input = code * 100.0 / kSolid, printed = kSolid * (curve ? curve(input) : input) / 100;
+    table[code] = static_cast<std::uint8_t>(Limit(printed + kRounding, 0, kSolid));
   }
   return table;
 }

@@ -57,11 +57,10 @@ ToneCurve MakeToneCurve(const DotGainData& data);
 // solid, also where a tint reaches it.
 double InverseOf(const ToneCurve& curve, double output);
 
-// What a curve makes of each byte of an image, where the codes from `noInk` to `solid` stand for 0 to 100
-// percent and any other for the nearer end. Parts of a level are dropped. The identity, and an empty curve,
-// change no code between the two.
+// What a curve makes of each byte of an image. Parts of a level are dropped. The identity, and an empty
+// curve, change none.
 using ByteTable = std::array<std::uint8_t, 256>;
-ByteTable MakeByteTable(const ToneCurve& curve, int noInk = 0, int solid = 255);
+ByteTable MakeByteTable(const ToneCurve& curve);
 
 // The input that entry i of a table of n belongs to, from 0 to 100.
 double InputOf(std::size_t i, std::size_t n);

@@ -1,7 +1,6 @@
 #include "platform/files/failures.h"
 
 #include <string>
-#include <system_error>
 
 #include "platform/text/reasons.h"
 

@@ -8,10 +8,10 @@ LateLibrary::LateLibrary(const char* file) : library_(dlopen(file, RTLD_NOW | RT
   failure_ = reason ? reason : file;
 }
 
-void* LateLibrary::FindSymbol(const char* name) {
+LateLibrary::Symbol LateLibrary::Find(const char* name) {
   void* const found = library_ ? dlsym(library_, name) : nullptr;
-  if (found || !failure_.empty()) return found;
+  if (found || !failure_.empty()) return {found};
   const char* const reason = dlerror();
   failure_ = reason ? reason : name;
-  return nullptr;
+  return {nullptr};
 }

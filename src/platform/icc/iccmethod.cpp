@@ -1,6 +1,5 @@
 #include "platform/icc/iccmethod.h"
 
-#include <algorithm>
 #include <cmath>
 #include <map>
 #include <mutex>

@@ -6,8 +6,6 @@
 #include <array>
 #include <utility>
 
-#include "platform/icc/littlecms.h"
-
 namespace {
 
 constexpr int kColour = 3, kFewInks = 4;

@@ -271,26 +271,33 @@ void PassLayer(const std::uint8_t* ink, const Kernel::Layer* layers, std::size_t
   const hn::Rebind<std::int32_t, decltype(d)> dInt;
   const hn::Rebind<std::int16_t, decltype(d)> d16;
   constexpr int kPerCell = 256 / Kernel::kSpotCells;
+  // Neighbours mostly have the same amount.
+  Kernel::Layer layer;
+  int known = 0;
   for (std::size_t p = 0; p < count; ++p) {
     if (ink[p] == 0) continue;
-    const int place = ink[p] + ink[p] / 128, distance = place % kPerCell;
-    const Kernel::Layer &lower = layers[place / kPerCell], &upper = *(&lower + (distance > 0));
-    const auto share = hn::Set(d, static_cast<float>(distance) / kPerCell);
-    alignas(64) float ofLower[Kernel::kFactors], ofUpper[Kernel::kFactors];
-    for (std::size_t i = 0; i < Kernel::kFactors; i += hn::Lanes(d)) {
-      const auto factors = hn::ConvertTo(d, hn::PromoteTo(dInt, hn::Load(d16, block.factors[p] + i)));
-      const auto part = hn::Mul(factors, share);
-      hn::Store(part, d, ofUpper + i);
-      hn::Store(hn::Sub(factors, part), d, ofLower + i);
+    if (ink[p] != known) {
+      known = ink[p];
+      const int place = known + known / 128, distance = place % kPerCell;
+      const Kernel::Layer &lower = layers[place / kPerCell], &upper = *(&lower + (distance > 0));
+      const auto share = hn::Set(d, static_cast<float>(distance) / kPerCell);
+      for (int from = 0; from < Kernel::kFactors; ++from)
+        for (std::size_t i = 0; i < Kernel::kFactors; i += hn::Lanes(d)) {
+          const auto start = hn::Load(d, lower.values[from] + i), end = hn::Load(d, upper.values[from] + i);
+          hn::Store(hn::Add(start, hn::Mul(hn::Sub(end, start), share)), d, layer.values[from] + i);
+        }
     }
+    alignas(64) float factors[Kernel::kFactors];
+    for (std::size_t i = 0; i < Kernel::kFactors; i += hn::Lanes(d))
+      hn::Store(hn::ConvertTo(d, hn::PromoteTo(dInt, hn::Load(d16, block.factors[p] + i))), d, factors + i);
     for (std::size_t i = 0; i < Kernel::kFactors; i += hn::Lanes(d)) {
-      auto sum = hn::Zero(d), sumOfUpper = sum;
-      for (int from = 0; from < Kernel::kFactors; ++from) {
-        sum = hn::Add(sum, hn::Mul(hn::Set(d, ofLower[from]), hn::Load(d, lower.values[from] + i)));
-        sumOfUpper =
-            hn::Add(sumOfUpper, hn::Mul(hn::Set(d, ofUpper[from]), hn::Load(d, upper.values[from] + i)));
+      auto sum = hn::Zero(d), others = sum;
+      for (int from = 0; from < Kernel::kFactors; from += 2) {
+        sum = hn::Add(sum, hn::Mul(hn::Set(d, factors[from]), hn::Load(d, layer.values[from] + i)));
+        others =
+            hn::Add(others, hn::Mul(hn::Set(d, factors[from + 1]), hn::Load(d, layer.values[from + 1] + i)));
       }
-      hn::Store(hn::DemoteTo(d16, hn::NearestInt(hn::Add(sum, sumOfUpper))), d16, block.factors[p] + i);
+      hn::Store(hn::DemoteTo(d16, hn::NearestInt(hn::Add(sum, others))), d16, block.factors[p] + i);
     }
   }
 }

@@ -139,29 +139,3 @@ int LabToProcTable::FillTable(const std::vector<std::array<double, 3>>& points,
     }
   return 0;
 }
-
-void LabToProcTable::Correct(const std::array<float, 3>& lab, BentCells::Recent& recent,
-                             std::span<float> mixture) const {
-  BentCells::Place place{};
-  place.inputs = axes_.size();
-  for (std::size_t i = 0; i < lab.size(); ++i) {
-    const auto& [start, step, entries, stride] = axes_[i];
-    // As colours outside the table, NaN gets what its side holds.
-    const float at = std::min(std::max(0.0F, (lab[i] - static_cast<float>(start)) / static_cast<float>(step)),
-                              static_cast<float>(entries - 1));
-    const int cell = std::min(static_cast<int>(at), entries - 2);
-    place.cell += std::uint64_t{stride} * cell;
-    place.corner[i] = static_cast<float>(start + cell * step);
-    place.parts[i] = at - static_cast<float>(cell);
-  }
-  const BentCells::Found found = bent_->Change(
-      place,
-      [&](unsigned inputs) {
-        std::uint64_t entry = place.cell;
-        for (std::size_t i = 0; i < lab.size(); ++i)
-          if (inputs >> i & 1) entry += axes_[i].stride;
-        return &values_[entry * outputs_];
-      },
-      recent, mixture);
-  if (found == BentCells::Found::others) bent_->CorrectAt(place, mixture);
-}

@@ -5,12 +5,9 @@
 #include <cstdint>
 #include <functional>
 #include <memory>
-#include <optional>
 #include <span>
 #include <utility>
 #include <vector>
-
-#include "platform/numeric/bent_cells.h"
 
 // A table from Lab to device samples of 0 to 255, over L from 0 to 128 and a and b from -128 to 128.
 class LabToProcTable {
@@ -34,22 +31,12 @@ class LabToProcTable {
   int FillTable(const std::vector<std::array<double, 3>>& points, const LabToDevice& labToDevice,
                 bool approximate, int intermediate);
 
-  // Before the first colour. An empty one changes nothing.
-  void SetCorrection(BentCells::Correct correct) {
-    if (!correct) return;
-    std::vector<float> widths;
-    for (const Axis& axis : axes_) widths.push_back(static_cast<float>(axis.step));
-    bent_.emplace(outputs_, GetNrEntries(), std::move(widths), std::move(correct));
-  }
-
   // Colours outside the table get what its nearest side holds.
   void Interpolate(const float* lab, float* out, std::size_t count) const;
   // The same from planes of L, a and b.
   void Interpolate(std::array<const float*, 3> planes, float* out, std::size_t count) const;
 
  private:
-  void Correct(const std::array<float, 3>& lab, BentCells::Recent& recent, std::span<float> mixture) const;
-
   struct Axis {
     double start;
     int step, entries;
@@ -88,5 +75,4 @@ class LabToProcTable {
   int outputs_, reduction_;
   std::array<Axis, 3> axes_;
   std::unique_ptr<float[]> values_;
-  std::optional<BentCells> bent_{};
 };

@@ -27,13 +27,11 @@ struct LabGrid {
   } axes[3];
   const float* values;
   std::size_t outputs;
-  bool wantsApart;
 };
 
 struct LabCorners {
   alignas(64) std::uint32_t numbers[4][kBlock];
   alignas(64) float shares[4][kBlock];
-  bool areApart[kBlock];  // whether their values are quite different, for who wants that
 };
 
 }  // namespace
@@ -73,11 +71,11 @@ void FindCorners(const LabGrid& grid, const float* const* planes, std::size_t co
 
 // The number of outputs is a constant where it is four, as it nearly always is.
 template <class Outputs>
-void MixValues(const LabGrid& grid, Outputs outputs, LabCorners& corners, std::size_t count, float* out) {
+void MixValues(const LabGrid& grid, Outputs outputs, const LabCorners& corners, std::size_t count,
+               float* out) {
   const hn::CappedTag<float, 4> d;
   const std::size_t perNumber = outputs == 4 ? 1 : outputs;
   for (std::size_t p = 0; p < count; ++p) {
-    auto apart = hn::Zero(d);
     for (std::size_t j = 0; j < outputs; j += hn::Lanes(d)) {
       const auto at = [&](int k) HWY_ATTR {
         return hn::LoadU(d, grid.values + corners.numbers[k][p] * perNumber + j);
@@ -86,12 +84,6 @@ void MixValues(const LabGrid& grid, Outputs outputs, LabCorners& corners, std::s
       const auto partOf = [&](auto corner, int k)
                               HWY_ATTR { return hn::Mul(corner, hn::Set(d, corners.shares[k][p])); };
       const auto sum = hn::Add(hn::Add(partOf(a, 0), partOf(b, 1)), hn::Add(partOf(c, 2), partOf(e, 3)));
-      // Behind the last output stand those of the next grid point: with them some more corners are looked at.
-      if (grid.wantsApart)
-        for (const auto& corner : {b, c, e}) {
-          const auto distance = hn::Sub(corner, a);
-          apart = hn::MulAdd(distance, distance, apart);
-        }
       const std::size_t room = outputs - j;
       if (outputs % 4 == 0 || room >= hn::Lanes(d)) {
         hn::StoreU(sum, d, out + p * outputs + j);
@@ -101,8 +93,6 @@ void MixValues(const LabGrid& grid, Outputs outputs, LabCorners& corners, std::s
         std::copy_n(rest, room, out + p * outputs + j);
       }
     }
-    if (grid.wantsApart)
-      corners.areApart[p] = !hn::AllFalse(d, hn::Gt(apart, hn::Set(d, BentCells::kFarApart)));
   }
 }
 
@@ -125,13 +115,12 @@ HWY_EXPORT(Interpolate);
 }
 
 void LabToProcTable::Interpolate(std::array<const float*, 3> planes, float* out, std::size_t count) const {
-  LabGrid grid{{}, values_.get(), static_cast<std::size_t>(outputs_), bent_.has_value()};
+  LabGrid grid{{}, values_.get(), static_cast<std::size_t>(outputs_)};
   for (int i = 0; i < 3; ++i)
     grid.axes[i] = {static_cast<float>(axes_[i].start), 1.0f / axes_[i].step,
                     static_cast<float>(axes_[i].entries - 1), axes_[i].stride};
   float copies[3][kBlock];
   LabCorners corners;
-  BentCells::Recent recent;
   for (std::size_t size; count > 0; count -= size, out += size * outputs_) {
     size = std::min(count, kBlock);
     const float* next[3];
@@ -143,10 +132,6 @@ void LabToProcTable::Interpolate(std::array<const float*, 3> planes, float* out,
       next[i] = copies[i];
     }
     HWY_DYNAMIC_DISPATCH(Interpolate)(grid, next, size, corners, out);
-    for (std::size_t p = 0; grid.wantsApart && p < size; ++p)
-      if (corners.areApart[p])
-        Correct({next[0][p], next[1][p], next[2][p]}, recent,
-                {out + p * outputs_, static_cast<std::size_t>(outputs_)});
   }
 }
 

@@ -100,24 +100,6 @@ bool SparsePoints::Find(std::uint32_t point, std::span<float> values) const {
   return true;
 }
 
-float SparsePoints::FindMostApart(const Colours& colours, std::size_t colour, std::size_t values) const {
-  int apart = 0;
-  for (std::size_t four = 0; 4 * four < values; ++four) {
-    std::array<int, 4> least, most;
-    for (std::size_t k = 0; k <= steps_.size(); ++k) {
-      const std::uint64_t corner = FindFour(colours.points[k][colour] + four);
-      for (int i = 0; i < 4; ++i) {
-        const auto value = static_cast<int>(corner >> 16 * i & 0xFFFF);
-        least[i] = k == 0 ? value : std::min(least[i], value);
-        most[i] = k == 0 ? value : std::max(most[i], value);
-      }
-    }
-    for (std::size_t i = 0; i < std::min<std::size_t>(values - 4 * four, 4); ++i)
-      apart = std::max(apart, most[i] - least[i]);
-  }
-  return static_cast<float>(apart) / kScale;
-}
-
 void SparsePoints::Forget() {
   // Threads that read meanwhile find points missing, and make them anew.
   madvise(fours_.get(), size_ * sizeof(std::uint64_t), MADV_DONTNEED);

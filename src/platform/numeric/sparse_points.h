@@ -32,10 +32,6 @@ class SparsePoints {
     alignas(64) std::uint32_t points[kMostInputs + 1][kColours];
     alignas(64) std::uint32_t shares[kMostInputs + 1][kColours];  // twice, in 32768ths; the whole is 32767
     alignas(64) std::uint64_t values[kMostValues / 4][kColours];
-    // Whether the corners around a colour have quite different values, as BentCells::kFarApart tells. Only
-    // who wants that has it.
-    bool wantsApart = false;
-    std::uint8_t areApart[kColours];
     std::uint8_t areMissing[kColours];  // points of it
   };
 
@@ -51,8 +47,6 @@ class SparsePoints {
   // fails.
   using Make = std::function<bool(std::uint32_t point)>;
   bool Interpolate(Colours& colours, const Make& make);
-  // By how much the corners around one of them differ most, in one of its first values.
-  float FindMostApart(const Colours& colours, std::size_t colour, std::size_t values) const;
   // Of one colour after the other.
   void TakePixels(const Colours& colours, float* out) const;
   // The first three, counted from these.

@@ -1,7 +1,6 @@
 #include <algorithm>
 #include <atomic>
 
-#include "platform/numeric/bent_cells.h"
 #include "platform/numeric/sparse_points.h"
 
 // The kernel keeps vectors in arrays, which those of variable length do not allow.
@@ -21,7 +20,6 @@ struct SparsePointsKernel {
   using Colours = SparsePoints::Colours;
   static constexpr int kPartBits = SparsePoints::kPartBits, kStepBits = 32 - kPartBits;
   static constexpr float kScale = SparsePoints::kScale;
-  static constexpr int kFarApart = static_cast<int>(BentCells::kFarApart * kScale * kScale) >> 16;
 
   explicit SparsePointsKernel(const SparsePoints& table)
       : fours(table.fours_.get()), perPoint(table.foursPerPoint_), values(table.values_) {
@@ -39,15 +37,12 @@ struct SparsePointsKernel {
     std::uint64_t all[SparsePoints::kMostInputs + 1], sums = 0;
     for (int k = 0; k < corners; ++k) all[k] = fourOf(colours.points[k][colour] + four);
     for (int shift = 0; shift < 64; shift += 16) {
-      const auto valueOf = [&](int k) { return static_cast<int>(all[k] >> shift & 0xFFFF); };
-      int sum = 0, apart = 0;
+      int sum = 0;
       for (int k = 0; k < corners; ++k) {
-        const int distance = valueOf(k) - valueOf(0);
-        sum += (valueOf(k) * static_cast<int>(colours.shares[k][colour] & 0x7FFF) + (1 << 14)) >> 15;
-        apart += distance * distance >> 16;
+        const int value = static_cast<int>(all[k] >> shift & 0xFFFF);
+        sum += (value * static_cast<int>(colours.shares[k][colour] & 0x7FFF) + (1 << 14)) >> 15;
       }
       sums |= static_cast<std::uint64_t>(sum) << shift;
-      colours.areApart[colour] |= colours.wantsApart && apart > kFarApart;
     }
     colours.values[four][colour] = sums;
   }
@@ -80,7 +75,8 @@ void FindCorners(const Kernel& table, Kernel::Colours& colours) {
       keys[i] = hn::Or(hn::ShiftLeft<Kernel::kStepBits>(hn::And(place, hn::Set(d, kParts - 1))), step);
     }
     ForEachCorner<Kernel::kStepBits>(first, keys, [&](int k, Vector number, Vector share) HWY_ATTR {
-      hn::Store(number, d, colours.points[k] + p);
+      // Who has no share isn't needed.
+      hn::Store(hn::IfThenElse(hn::Eq(share, hn::Zero(d)), first, number), d, colours.points[k] + p);
       const Vector once = hn::Min(hn::ShiftLeft<15 - Kernel::kPartBits>(share), hn::Set(d, 0x7FFF));
       hn::Store(hn::Or(once, hn::ShiftLeft<16>(once)), d, colours.shares[k] + p);
     });
@@ -90,7 +86,7 @@ void FindCorners(const Kernel& table, Kernel::Colours& colours) {
 #if HWY_TARGET == HWY_SCALAR
 
 // Answers whether any point is missing.
-template <int corners, bool findsApart>
+template <int corners>
 bool SumCorners(const Kernel& table, std::size_t four, Kernel::Colours& colours) {
   bool isMissing = false;
   for (std::size_t p = 0; p < colours.count; ++p)
@@ -118,19 +114,12 @@ HWY_INLINE hn::Vec<D> Fetch(D d, const Kernel& table, const std::uint32_t* place
 }
 
 // Answers whether any point is missing.
-template <int corners, bool findsApart>
+template <int corners>
 bool SumCorners(const Kernel& table, std::size_t four, Kernel::Colours& colours) {
   const hn::ScalableTag<std::uint64_t> d;
   const hn::Rebind<std::uint32_t, decltype(d)> d32;
   const hn::Repartition<std::int16_t, decltype(d)> d16;
-  const hn::Repartition<std::uint16_t, decltype(d)> dUnsigned;
   bool isMissing = false;
-  const auto mark = [&](auto mask, std::uint8_t* marks) HWY_ATTR {
-    if (hn::AllFalse(d, mask)) return false;
-    const auto all = hn::VecFromMask(d, mask);
-    for (std::size_t i = 0; i < hn::Lanes(d); ++i) marks[i] |= hn::ExtractLane(all, i) != 0;
-    return true;
-  };
   for (std::size_t p = 0; p < colours.count; p += hn::Lanes(d)) {
     const auto partOf = [&](auto corner, int k) HWY_ATTR {
       const auto share = hn::PromoteTo(d, hn::Load(d32, colours.shares[k] + p));
@@ -138,22 +127,17 @@ bool SumCorners(const Kernel& table, std::size_t four, Kernel::Colours& colours)
     };
     const auto first = hn::BitCast(d16, Fetch(d, table, colours.points[0] + p, four));
     auto sum = partOf(first, 0), least = first;
-    auto apart = hn::Zero(dUnsigned);
     for (int k = 1; k < corners; ++k) {
       const auto corner = hn::BitCast(d16, Fetch(d, table, colours.points[k] + p, four));
       sum = hn::Add(sum, partOf(corner, k));
       least = hn::Min(least, corner);
-      if constexpr (findsApart) {
-        const auto distance = hn::Sub(corner, first);
-        apart = hn::SaturatedAdd(apart, hn::BitCast(dUnsigned, hn::MulHigh(distance, distance)));
-      }
     }
     hn::Store(hn::BitCast(d, sum), d, colours.values[four] + p);
-    isMissing |= mark(hn::Eq(hn::BitCast(d, least), hn::Zero(d)), colours.areMissing + p);
-    if constexpr (findsApart) {
-      const auto isFar = hn::VecFromMask(dUnsigned, hn::Gt(apart, hn::Set(dUnsigned, Kernel::kFarApart)));
-      mark(hn::Ne(hn::BitCast(d, isFar), hn::Zero(d)), colours.areApart + p);
-    }
+    const auto areMissing = hn::Eq(hn::BitCast(d, least), hn::Zero(d));
+    if (hn::AllFalse(d, areMissing)) continue;
+    isMissing = true;
+    const auto all = hn::VecFromMask(d, areMissing);
+    for (std::size_t i = 0; i < hn::Lanes(d); ++i) colours.areMissing[p + i] |= hn::ExtractLane(all, i) != 0;
   }
   return isMissing;
 }
@@ -164,11 +148,9 @@ template <int inputs>
 bool InterpolateInputs(const Kernel& table, Kernel::Colours& colours) {
   FindCorners<inputs>(table, colours);
   bool isMissing = false;
-  std::ranges::fill(colours.areApart, 0);
   std::ranges::fill(colours.areMissing, 0);
   for (std::size_t four = 0; four < table.perPoint; ++four)
-    isMissing |= colours.wantsApart ? SumCorners<inputs + 1, true>(table, four, colours)
-                                    : SumCorners<inputs + 1, false>(table, four, colours);
+    isMissing |= SumCorners<inputs + 1>(table, four, colours);
   return !isMissing;
 }
 
@@ -284,7 +266,6 @@ bool SparsePoints::Interpolate(Colours& colours, const Make& make) {
   if (HWY_DYNAMIC_DISPATCH(Interpolate)(kernel, inputs, colours)) return true;
   for (std::size_t p = 0; p < colours.count; ++p) {
     if (!colours.areMissing[p]) continue;
-    colours.areApart[p] = 0;
     bool isDone = true;
     for (std::size_t four = 0; four < foursPerPoint_; ++four)
       SparsePointsKernel::SumCorners(inputs + 1, four, p, colours, [&](std::size_t number) {

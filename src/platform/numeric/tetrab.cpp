@@ -10,30 +10,36 @@ constexpr std::size_t kMostBytes = std::size_t{1} << 30;
 
 int Coordinate(int point, int points) { return (510 * point + points - 1) / (2 * (points - 1)); }
 
-// Where bytes lie on the grid, in 255ths of their cell.
-std::array<std::uint16_t, 256> PositionsOfBytes(int points) {
-  std::array<std::uint16_t, 256> positions;
-  int cell = 0;
-  for (int byte = 0; byte < 256; ++byte) {
-    while (Coordinate(cell + 1, points) < byte) ++cell;
-    const int start = Coordinate(cell, points), width = Coordinate(cell + 1, points) - start;
-    positions[byte] = 255 * cell + ((byte - start) * md_tetrab::Slope(width) + 128) / 256;
-  }
-  return positions;
-}
-
 using Curves = std::span<const std::uint8_t* const>;
 
-int Through(Curves curves, std::size_t i, int byte) {
-  return i < curves.size() && curves[i] ? curves[i][byte] : byte;
-}
+const std::uint8_t* CurveOf(Curves curves, std::size_t i) { return i < curves.size() ? curves[i] : nullptr; }
+
+int Through(const std::uint8_t* curve, int byte) { return curve ? curve[byte] : byte; }
 
 // Empty unless the curve is byte ^ flip.
-std::optional<std::uint8_t> FlipOf(Curves curves, int i) {
-  const int flip = Through(curves, i, 0);
+std::optional<std::uint8_t> FlipOf(const std::uint8_t* curve) {
+  const int flip = Through(curve, 0);
   for (int byte = 0; byte < 256; ++byte)
-    if (Through(curves, i, byte) != (byte ^ flip)) return std::nullopt;
+    if (Through(curve, byte) != (byte ^ flip)) return std::nullopt;
   return flip;
+}
+
+// Takes where bytes lie on the grid behind the curve of an input, and the cells that tell the same.
+void SetPositions(md_tetrab& table, int input, const std::array<std::uint16_t, 256>& positions,
+                  const md_tetrab::Cells& cells, const std::uint8_t* curve) {
+  table.pairs.clear();
+  const int slope = positions[1];
+  bool isEven = true;
+  for (int byte = 0; byte < 256; ++byte) {
+    table.positions[input][byte] = positions[Through(curve, byte)];
+    isEven = isEven && positions[byte] == slope * byte;
+  }
+  table.cells[input] = {};
+  if (const auto flip = FlipOf(curve)) {
+    table.cells[input] = cells;
+    table.cells[input].flip = *flip;
+    table.cells[input].slope = isEven ? slope : 0;
+  }
 }
 
 std::size_t Vertices(int inputs, int points) {
@@ -61,12 +67,14 @@ std::vector<std::uint32_t> MakePairs(const md_tetrab& table, const md_tetrab_row
 
 }  // namespace
 
-md_tetrab::md_tetrab(int inputs, int outputs, int points)
+md_tetrab::md_tetrab(int inputs, int outputs, int points, PointsOfTable grid)
     : inputs(inputs),
       outputs(outputs),
       points(points),
+      grid(grid),
       vertices(Vertices(inputs, points) * outputs + kSpareBytes),
-      positions(inputs) {
+      positions(inputs),
+      cells(inputs) {
   md_tetrab_LUT(*this, {}, {});
 }
 
@@ -100,22 +108,22 @@ std::span<std::uint8_t> md_tetrab_dataptr(md_tetrab& table) {
 }
 
 void md_tetrab_LUT(md_tetrab& table, Curves inputs, Curves outputs) {
-  table.pairs.clear();
-  table.placed.clear();
-  const auto positions = PositionsOfBytes(table.points);
-  table.inputFlip = FlipOf(inputs, 0).value_or(0);
-  // On some other grids the arithmetic of the kernels rounds a coordinate differently. Where all cells are
-  // equally wide, nothing is rounded.
-  table.hasComputablePositions = table.points <= 22 || table.points == 33 || 255 % (table.points - 1) == 0;
+  std::vector<std::uint8_t> bytes(table.points);
+  for (int point = 0; point < table.points; ++point) bytes[point] = Coordinate(point, table.points);
+  std::array<std::uint16_t, 256> even;
+  for (int byte = 0; byte < 256; ++byte) even[byte] = byte * (table.points - 1);
   for (int i = 0; i < table.inputs; ++i) {
-    for (int byte = 0; byte < 256; ++byte) table.positions[i][byte] = positions[Through(inputs, i, byte)];
-    table.hasComputablePositions &= FlipOf(inputs, i) == table.inputFlip;
+    const std::uint8_t* const curve = CurveOf(inputs, i);
+    if (table.grid == PointsOfTable::even)
+      SetPositions(table, i, even, {}, curve);
+    else
+      md_tetrab_place_points(table, i, bytes, curve);
   }
 
   table.outputCurves.assign((table.outputs + 3) / 4, {});
   for (int j = 0; j < table.outputs; ++j) {
     auto& group = table.outputCurves[j / 4];
-    if (const auto flip = FlipOf(outputs, j))
+    if (const auto flip = FlipOf(CurveOf(outputs, j)))
       group.flip |= *flip << 8 * (j % 4);
     else
       group.shifted.resize(4);
@@ -123,16 +131,13 @@ void md_tetrab_LUT(md_tetrab& table, Curves inputs, Curves outputs) {
   for (int j = 0; j < table.outputs; ++j)
     if (auto& shifted = table.outputCurves[j / 4].shifted; !shifted.empty())
       for (int byte = 0; byte < 256; ++byte)
-        shifted[j % 4][byte] = std::uint32_t(Through(outputs, j, byte)) << 8 * (j % 4);
+        shifted[j % 4][byte] = std::uint32_t(Through(CurveOf(outputs, j), byte)) << 8 * (j % 4);
 }
 
 void md_tetrab_place_points(md_tetrab& table, int input, std::span<const std::uint8_t> bytes,
                             const std::uint8_t* curve) {
-  table.hasComputablePositions = false;
-  table.pairs.clear();
-  table.placed.resize(table.inputs);
   std::array<std::uint16_t, 256> positions{};
-  md_tetrab::PlacedCells cells;
+  md_tetrab::Cells cells;
   for (std::size_t cell = 0; cell + 1 < bytes.size(); ++cell) {
     const int start = bytes[cell], width = bytes[cell + 1] - start;
     for (int byte = 1; byte <= width; ++byte)
@@ -144,17 +149,19 @@ void md_tetrab_place_points(md_tetrab& table, int input, std::span<const std::ui
     cells.partLow[cell] = static_cast<std::uint8_t>(part);
     cells.partHigh[cell] = static_cast<std::uint8_t>(part >> 8);
   }
-  const Curves curves(&curve, 1);
-  for (int byte = 0; byte < 256; ++byte) table.positions[input][byte] = positions[Through(curves, 0, byte)];
-  if (const auto flip = FlipOf(curves, 0); flip && bytes.size() <= cells.starts.size() + 1) {
-    cells.flip = *flip;
-    cells.cells = static_cast<int>(bytes.size()) - 1;
+  const std::size_t count = bytes.size() - 1;
+  cells.areWide = count <= cells.starts.size();
+  for (std::size_t span = 0, cell = 0; span < cells.atSpan.size(); ++span) {
+    while (bytes[cell + 1] <= 16 * span) ++cell;
+    cells.atSpan[span] = static_cast<std::uint8_t>(cell);
+    cells.ends[span] = cell + 1 < count ? bytes[cell + 1] - 1 : 255;
+    cells.areWide &= cell + 2 >= count || bytes[cell + 2] >= 16 * (span + 1);
   }
-  const int slope = cells.whole[0];
-  bool isEven = true;
-  for (int byte = 0; byte < 256; ++byte) isEven = isEven && positions[byte] == slope * byte;
-  if (isEven) cells.slope = slope;
-  table.placed[input] = cells;
+  SetPositions(table, input, positions, cells, curve);
+}
+
+void md_tetrab_unmake(md_tetrab& table) {
+  std::ranges::fill(md_tetrab_dataptr(table), static_cast<std::uint8_t>(kUnmadeVertex));
 }
 
 void md_tetrab_expand_pairs(md_tetrab& table) {
@@ -169,24 +176,4 @@ std::unique_ptr<md_tetrab> md_tetrab_of_pairs(int inputs, int outputs, const md_
   auto table = md_tetrab_new(inputs, outputs, 2);
   table->pairs = MakePairs(*table, convert);
   return table;
-}
-
-md_tetrab_wedge md_tetrab_wedge::At(const md_tetrab& table, std::span<const std::uint16_t> places) {
-  std::uint32_t part = 0;
-  std::array<std::uint16_t, 4> weights;
-  for (std::size_t input = 0; input < places.size(); ++input) {
-    const std::uint32_t place = 2 * places[input], half = md_tetrab::CellOf(place);
-    part = part * (2 * table.points - 1) + half;
-    weights[input] = static_cast<std::uint16_t>(place - 255 * half);
-  }
-  return {part, FindOrder(std::span(weights).first(places.size()))};
-}
-
-std::uint32_t md_tetrab_wedge::FindOrder(std::span<const std::uint16_t> weights) {
-  std::uint32_t order = 0;
-  for (std::size_t i = 0; i < weights.size(); ++i) {
-    order *= static_cast<std::uint32_t>(weights.size() - i);
-    for (std::size_t k = i + 1; k < weights.size(); ++k) order += weights[k] > weights[i];
-  }
-  return order;
 }

@@ -1,8 +1,6 @@
 #pragma once
 
 #include <array>
-#include <atomic>
-#include <compare>
 #include <cstddef>
 #include <cstdint>
 #include <functional>
@@ -13,8 +11,12 @@
 
 #include "platform/numeric/large_table.h"
 
-// A table of bytes over a grid of equally many points on every input, through which images pass. Grid point c
-// of K lies at byte 255 c / (K - 1), rounded; its outputs are one vertex.
+// Where a table has grid point c of K: at byte 255 c / (K - 1), rounded as in files, or exactly there,
+// between bytes. Then they pass fastest.
+enum class PointsOfTable { rounded, even };
+
+// A table of bytes over a grid of equally many points on every input, through which images pass. The outputs
+// of a grid point are one vertex.
 //
 // A pixel is interpolated between the n + 1 corners of its cell that are met when the inputs are taken by
 // falling weight. All of it is integer arithmetic: the same bytes come out on every processor and however an
@@ -25,37 +27,33 @@
 class md_tetrab {
  public:
   // Use md_tetrab_new, which checks the numbers.
-  md_tetrab(int inputs, int outputs, int points);
+  md_tetrab(int inputs, int outputs, int points, PointsOfTable grid = PointsOfTable::rounded);
 
   int inputs, outputs, points;
+  PointsOfTable grid;
 
   // Output j of the vertex at grid index i0, i1, ... is byte ((i0 K + i1) K + ...) outputs + j: the last
   // input moves fastest. Spare bytes follow, so that eight bytes can be read from any output on.
   std::vector<std::uint8_t, ZeroedMemory<std::uint8_t>> vertices;
   static constexpr std::size_t kSpareBytes = 7;
 
-  // Where each value of an input lies on the grid, in 255ths of a cell: 255 cell + weight. On the usual grids
-  // the kernels compute that by themselves when every input has the curve value ^ inputFlip, that is no curve
-  // or 255 - value.
+  // Where each value of an input lies on the grid, in 255ths of a cell: 255 cell + weight.
   std::vector<std::array<std::uint16_t, 256>> positions;
   // The cell of such a position. A grid point ends the cell before it, and the last one so has a cell, too.
   static constexpr std::uint32_t CellOf(std::uint32_t position) { return position * 257 >> 16; }
-  bool hasComputablePositions;
-  std::uint8_t inputFlip;
 
-  // How they do it where points were placed: each byte of cell k adds whole[k] + part[k] / 65536 from
-  // starts[k] on. One for each input or none; without cells for more than 16 of them, and behind a curve that
-  // is not value ^ flip.
-  struct PlacedCells {
-    int cells = 0;
-    int slope = 0;  // what each byte adds where all cells are equally wide; else 0
+  // How the kernels compute that for an input whose curve is value ^ flip, that is none or 255 - value. Where
+  // all cells are equally wide, each byte adds the slope. Else it adds whole[k] + part[k] / 65536 from
+  // starts[k] on in cell k; of the 16 bytes from 16 s on, those up to ends[s] lie in cell atSpan[s], the
+  // others in the next one. Bytes in smaller cells are looked up.
+  struct Cells {
     std::uint8_t flip = 0;
-    alignas(16) std::array<std::uint8_t, 16> starts{}, whole{}, partLow{}, partHigh{};
+    int slope = 0;
+    bool areWide = false;
+    using Each = std::array<std::uint8_t, 16>;
+    alignas(16) Each atSpan{}, ends{}, starts{}, whole{}, partLow{}, partHigh{};
   };
-  std::vector<PlacedCells> placed;
-
-  // How much weight a byte adds in a cell of so many bytes, in 256ths.
-  static constexpr int Slope(int width) { return (256 * 255 + width / 2) / width; }
+  std::vector<Cells> cells;
 
   // The output curves of each group of four: value ^ flip for all, or four tables with each entry in the
   // place of its output, so that the sum of the entries is the group.
@@ -95,8 +93,8 @@ void md_tetrab_LUT(md_tetrab& table, std::span<const std::uint8_t* const> inputs
                    std::span<const std::uint8_t* const> outputs);
 
 // Moves the grid points of an input to the given bytes, which rise from 0 to 255. Fewer bytes than points
-// leave the last points unused. It comes after md_tetrab_LUT, which spreads the points evenly, and takes the
-// curve of the input once more. Images are fastest when the points of all inputs are placed.
+// leave the last points unused. It comes after md_tetrab_LUT, which puts all of them back, and takes the
+// curve of the input once more.
 void md_tetrab_place_points(md_tetrab& table, int input, std::span<const std::uint8_t> bytes,
                             const std::uint8_t* curve = nullptr);
 
@@ -118,45 +116,26 @@ void md_tetrab_interp(const md_tetrab& table, const std::uint8_t* const* in, std
                       const std::uint8_t* hints = nullptr, double tolerance = 0);
 
 // The same from places on the grid, in 255ths of a cell, for colours that bytes are too coarse for. It passes
-// no curves of the inputs, and wants all outputs. Colours in parts with points of their own, as below, can
-// have these: null for the others.
+// no curves of the inputs, and wants all outputs.
 void md_tetrab_interp(const md_tetrab& table, const std::uint16_t* const* places, std::uint8_t* const* out,
-                      std::size_t count, const std::uint8_t* const* pointsOfParts = nullptr);
+                      std::size_t count);
 
-// Parts of a table can have points of their own. They are half as wide as its cells, on each of up to four
-// inputs, and have the numbers of cells in a table with 2 points - 1 on each. There are up to 128 points.
-//
-// A pixel takes only the points on one way through its part: from the first corner to the last, along one
-// input after the other. So parts have a wedge for each order of the inputs.
-struct md_tetrab_part {
-  // The first vertex of each wedge: there are three points on each input, and spare bytes, as in a table.
-  // That of the table itself where a wedge has no others. Null for those that aren't known yet.
-  static constexpr std::size_t kWedges = 24;
-  std::array<std::atomic<const std::uint8_t*>, kWedges> points{};
-};
-struct md_tetrab_wedge {
-  std::uint32_t part = 0, order = 0;
+// A table can have its vertices made when a pixel first needs them. The others hold this byte all over, as
+// hardly any vertex does. One that does is told with them.
+constexpr std::uint32_t kUnmadeVertex = 0x01010101;
+void md_tetrab_unmake(md_tetrab& table);
 
-  // Where a pixel lies by its places on the grid, one for each input.
-  static md_tetrab_wedge At(const md_tetrab& table, std::span<const std::uint16_t> places);
-  // Of the inputs, by how far a pixel is along each.
-  static std::uint32_t FindOrder(std::span<const std::uint16_t> weights);
-  auto operator<=>(const md_tetrab_wedge&) const = default;
-};
-
-struct md_tetrab_parts {
-  const std::atomic<md_tetrab_part*>* all;  // null for those where no wedge is known
-
-  // The pixels in other wedges, in their order: their numbers, and where they lie on each input, in 255ths of
-  // a cell. There is room for all pixels that are converted at once.
+// The pixels that need such vertices, in rising order: their numbers, and where they lie on each input, in
+// 255ths of a cell. There is room for all pixels that are converted at once.
+struct md_tetrab_missing {
   std::size_t count = 0;
   std::uint32_t* pixels;
   std::array<std::uint16_t*, 4> places;
 };
-// Where there are hints, only pixels that are written are told.
+// What these pixels get here means nothing. Where there are hints, only pixels that are written are told.
 void md_tetrab_interp(const md_tetrab& table, const std::uint8_t* const* in, std::ptrdiff_t inStep,
                       std::uint8_t* const* out, std::ptrdiff_t outStep, std::size_t count,
-                      const std::uint8_t* hints, double tolerance, md_tetrab_parts& others);
+                      const std::uint8_t* hints, double tolerance, md_tetrab_missing& missing);
 
 // Takes for each pixel what the pairs of a table of its own have. All of these have as many outputs; those of
 // one input stand beside a second byte of 0.

@@ -2,7 +2,6 @@
 #include <bit>
 #include <cstring>
 #include <functional>
-#include <numeric>
 #include <utility>
 
 #include "platform/numeric/bytes.h"
@@ -36,24 +35,9 @@ struct Block {
   alignas(64) std::uint32_t offsets[9][kBlock];     // of each corner, in bytes from the first vertex
   alignas(64) std::uint32_t shares[9][kBlock];      // of each corner in 255, in both 16-bit halves
   alignas(64) std::uint32_t outputs[16][kBlock];    // of each group of four, one byte for each
-  alignas(64) std::uint32_t parts[kBlock];          // where they are asked for
-  alignas(64) std::uint16_t orders[kBlock];         // that tell their wedges
-  std::uint32_t others[kBlock];                     // pixels whose wedges aren't known
-
-  // Whether some lie in wedges with points of their own. Then each has the first vertex from which its
-  // corners are told, and all bits where that is of a part.
-  bool hasParts = false;
-  alignas(64) const std::uint8_t* vertices[kBlock];
-  alignas(64) std::uint16_t areOfPart[kBlock];
+  alignas(64) std::uint32_t missing[kBlock];        // not 0 where a pixel has a share in an unmade vertex
+  bool looksForMissing = false, hasMissing;
 };
-
-constexpr int kPointsOfPart = 3;  // on each input
-
-// Where a position lies in a part of its cell.
-constexpr std::uint16_t PlaceInPart(std::uint16_t position) {
-  const auto place = static_cast<std::uint16_t>(2 * position);
-  return static_cast<std::uint16_t>(2 * (place - 255 * md_tetrab::CellOf(place)));
-}
 
 // In vertices, to the next point on the first input.
 std::size_t LargestStep(const md_tetrab& table) {
@@ -70,52 +54,20 @@ bool AreNeighbours(Byte* const* planes, int count) {
   return true;
 }
 
-// Finds the points of the wedges of all pixels. Answers whether these are all of the table.
-bool FindPointsOfParts(const md_tetrab& table, const md_tetrab_parts& parts, std::size_t count,
-                       Block& block) {
-  const auto* const all = parts.all;
-  const auto ofTable = reinterpret_cast<std::uintptr_t>(table.vertices.data());
-  const auto find = [&block, all, ofTable](std::size_t p) {
-    const md_tetrab_part* const part = all[block.parts[p]].load(std::memory_order_acquire);
-    const std::uint8_t* const found =
-        part ? part->points[block.orders[p]].load(std::memory_order_acquire) : nullptr;
-    block.vertices[p] = found;
-    return reinterpret_cast<std::uintptr_t>(found) ^ ofTable;
-  };
-  std::uintptr_t differences = 0;
+void LookUpPositions(const std::array<std::uint16_t, 256>& positions, const std::uint8_t* plane,
+                     std::ptrdiff_t step, std::size_t count, std::uint16_t* found) {
   std::size_t p = 0;
-  for (; p + 4 <= count; p += 4)  // as LookUpPositions does
-    differences |= find(p) | find(p + 1) | find(p + 2) | find(p + 3);
-  for (; p < count; ++p) differences |= find(p);
-  return differences == 0;
-}
-
-// Pixels whose wedges have no points yet take those of the table.
-std::size_t TakeOthers(const md_tetrab& table, std::size_t count, Block& block) {
-  std::size_t others = 0;
-  for (std::uint32_t p = 0; p < count; ++p)
-    if (!block.vertices[p]) {
-      block.vertices[p] = table.vertices.data();
-      block.others[others++] = p;
-    }
-  return others;
-}
-
-void LookUpPositions(const md_tetrab& table, const std::uint8_t* const* in, std::ptrdiff_t step,
-                     std::size_t count, Block& block) {
-  for (int i = 0; i < table.inputs; ++i) {
-    const std::uint16_t* const positions = table.positions[i].data();
-    const std::uint8_t* plane = in[i];
-    std::uint16_t* const found = block.positions[i];
-    std::size_t p = 0;
-    // Four at a time, which takes two thirds of the time: compilers do not unroll this loop by themselves.
-    for (; p + 4 <= count; p += 4, plane += 4 * step) {
-      const std::uint16_t four[] = {positions[plane[0]], positions[plane[step]], positions[plane[2 * step]],
-                                    positions[plane[3 * step]]};
-      std::copy_n(four, 4, found + p);
-    }
-    for (; p < count; ++p, plane += step) found[p] = positions[*plane];
+  // Four at a time, which takes two thirds of the time: compilers do not unroll this loop by themselves.
+  for (; p + 4 <= count; p += 4, plane += 4 * step) {
+    const std::uint16_t four[] = {positions[plane[0]], positions[plane[step]], positions[plane[2 * step]],
+                                  positions[plane[3 * step]]};
+    std::copy_n(four, 4, found + p);
   }
+  for (; p < count; ++p, plane += step) found[p] = positions[*plane];
+}
+
+bool IsUnmade(const std::uint8_t* vertex, std::size_t outputs) {
+  return std::memcmp(vertex, &kUnmadeVertex, std::min(outputs, sizeof kUnmadeVertex)) == 0;
 }
 
 // One pixel after the other, for any table.
@@ -126,11 +78,10 @@ void InterpolatePlainly(const md_tetrab& table, std::size_t count, Block& block)
   };
   for (std::size_t p = 0; p < count; ++p) {
     Side sides[33];
-    const bool isOfPart = block.hasParts && block.areOfPart[p];
-    const std::uint8_t* corner = isOfPart ? block.vertices[p] : table.vertices.data();
+    const std::uint8_t* corner = table.vertices.data();
     std::size_t step = table.outputs;
-    for (int i = table.inputs - 1; i >= 0; --i, step *= isOfPart ? kPointsOfPart : table.points) {
-      const unsigned position = isOfPart ? PlaceInPart(block.positions[i][p]) : block.positions[i][p];
+    for (int i = table.inputs - 1; i >= 0; --i, step *= table.points) {
+      const unsigned position = block.positions[i][p];
       const unsigned cell = md_tetrab::CellOf(position);
       corner += cell * step;
       sides[i] = {position - 255 * cell, step};
@@ -140,8 +91,11 @@ void InterpolatePlainly(const md_tetrab& table, std::size_t count, Block& block)
 
     unsigned sums[64], before = 255;
     std::fill_n(sums, table.outputs, 128);
+    block.missing[p] = 0;
+    block.hasMissing = true;
     for (int k = 0; k <= table.inputs; ++k) {
       const unsigned share = before - sides[k].weight;
+      if (share > 0 && IsUnmade(corner, table.outputs)) block.missing[p] = share;
       for (int j = 0; share && j < table.outputs; ++j) sums[j] += share * corner[j];
       corner += sides[k].step;
       before = sides[k].weight;
@@ -198,30 +152,13 @@ void InterpolatePlaced(const md_tetrab& table, std::size_t count, Block& block) 
   InterpolatePlainly(table, count, block);
 }
 
-std::size_t FindOthers(const md_tetrab& table, const std::uint8_t* const* in, std::ptrdiff_t step,
-                       std::size_t count, const md_tetrab_parts& parts, Block& block) {
-  LookUpPositions(table, in, step, count, block);
-  for (std::uint32_t p = 0; p < count; ++p) {
-    std::array<std::uint16_t, 4> places;
-    for (int i = 0; i < table.inputs; ++i) places[i] = block.positions[i][p];
-    const auto wedge = md_tetrab_wedge::At(table, std::span(places).first(table.inputs));
-    block.parts[p] = wedge.part;
-    block.orders[p] = static_cast<std::uint16_t>(wedge.order);
-  }
-  block.hasParts = !FindPointsOfParts(table, parts, count, block);
-  if (!block.hasParts) return 0;
-  const std::size_t others = TakeOthers(table, count, block);
-  for (std::size_t p = 0; p < count; ++p)
-    block.areOfPart[p] = block.vertices[p] == table.vertices.data() ? 0 : 0xFFFF;
-  return others;
-}
-
 void Interpolate(const md_tetrab& table, const std::uint8_t* const* in, std::ptrdiff_t step,
                  std::size_t count, Block& block) {
   for (int group = 0; !table.pairs.empty() && 4 * group < table.outputs; ++group)
     if (block.isWanted[group]) LookUpPairs(table, group, in, step, count, block.outputs[group]);
   if (!table.pairs.empty()) return;
-  LookUpPositions(table, in, step, count, block);
+  for (int i = 0; i < table.inputs; ++i)
+    LookUpPositions(table.positions[i], in[i], step, count, block.positions[i]);
   InterpolatePlaced(table, count, block);
 }
 
@@ -262,135 +199,62 @@ HWY_INLINE V CellsOf(V positions) {
   return hn::MulHigh(positions, hn::Set(hn::DFromV<V>(), 257));
 }
 
-// How far a position is in its part.
-template <class V>
-HWY_INLINE V WeightsInPart(V positions) {
-  const auto places = hn::Add(positions, positions);
-  // In the lower byte that is place - 255 cell.
-  return hn::And(hn::Add(places, CellsOf(places)), hn::Set(hn::DFromV<V>(), 255));
-}
-
-// PlaceInPart for vectors.
-template <class V>
-HWY_INLINE V PlacesInPart(V positions) {
-  const auto weights = WeightsInPart(positions);
-  return hn::Add(weights, weights);
-}
-
-// md_tetrab_wedge::FindOrder for vectors.
-template <int inputs>
-void FindOrders(std::size_t count, Block& block) {
-  const hn::ScalableTag<std::uint16_t> d;
-  for (std::size_t p = 0; p < count; p += hn::Lanes(d)) {
-    hn::Vec<decltype(d)> weights[inputs], order = hn::Zero(d);
-    for (int i = 0; i < inputs; ++i) weights[i] = WeightsInPart(hn::Load(d, block.positions[i] + p));
-    for (int i = 0; i < inputs; ++i) {
-      order = hn::Mul(order, hn::Set(d, static_cast<std::uint16_t>(inputs - i)));
-      for (int k = i + 1; k < inputs; ++k)
-        order = hn::Sub(order, hn::VecFromMask(d, hn::Gt(weights[k], weights[i])));
-    }
-    hn::Store(order, d, block.orders + p);
-  }
-}
-
-// What tables without input curves would look up. Arithmetic is several times faster.
-void ComputePositions(const md_tetrab& table, const std::uint8_t* bytes, std::size_t count,
-                      std::uint16_t* positions) {
-  const hn::ScalableTag<std::uint16_t> d;
-  const hn::Rebind<std::uint8_t, decltype(d)> d8;
-  const auto set = [d](int value) HWY_ATTR { return hn::Set(d, static_cast<std::uint16_t>(value)); };
-
-  // On average a cell is `width` 256ths of a byte wide. Its ends are rounded to bytes, which makes it
-  // `narrow` bytes wide or one more.
-  const int cells = table.points - 1, narrow = 255 / cells;
-  const int width = (256 * 255 + cells / 2) / cells;
-  const int slope = md_tetrab::Slope(narrow), change = slope - md_tetrab::Slope(narrow + 1);
-  for (std::size_t p = 0; p < count; p += hn::Lanes(d)) {
-    const auto byte = hn::PromoteTo(d, hn::Xor(hn::LoadU(d8, bytes + p), hn::Set(d8, table.inputFlip)));
-    auto position = hn::Mul(byte, set(cells));  // exact where all cells have the same width
-    if (255 % cells != 0) {
-      const auto cell = CellsOf(hn::SaturatedSub(position, set(cells / 2)));
-      const auto start = hn::Add(hn::Mul(cell, set(width)), set(128));
-      const auto startByte = hn::ShiftRight<8>(start);
-      const auto endByte = hn::ShiftRight<8>(hn::Add(start, set(width)));
-      const auto isWider = hn::Sub(hn::Sub(endByte, startByte), set(narrow));  // 0 or 1
-      const auto slopes = hn::Sub(set(slope), hn::Mul(isWider, set(change)));
-      const auto weight = hn::ShiftRight<8>(hn::Add(hn::Mul(hn::Sub(byte, startByte), slopes), set(128)));
-      position = hn::Add(hn::Mul(cell, set(255)), weight);
-    }
-    hn::Store(position, d, positions + p);
-  }
-}
-
-// The same for a grid whose points were placed.
-void ComputePositions(const md_tetrab::PlacedCells& placed, const std::uint8_t* bytes, std::size_t count,
+// What LookUpPositions finds, several times faster.
+void ComputePositions(const md_tetrab::Cells& cells, const std::uint8_t* bytes, std::size_t count,
                       std::uint16_t* positions) {
   const hn::ScalableTag<std::uint16_t> d;
   const hn::Repartition<std::uint8_t, decltype(d)> d8;
   const hn::Rebind<std::uint8_t, decltype(d)> halfOf8;
   const auto set = [d](int value) HWY_ATTR { return hn::Set(d, static_cast<std::uint16_t>(value)); };
   const auto byteAt = [&](std::size_t p) HWY_ATTR {
-    return hn::PromoteTo(d, hn::Xor(hn::LoadU(halfOf8, bytes + p), hn::Set(halfOf8, placed.flip)));
+    return hn::PromoteTo(d, hn::Xor(hn::LoadU(halfOf8, bytes + p), hn::Set(halfOf8, cells.flip)));
   };
-  if (placed.slope > 0) {
+  if (cells.slope > 0) {
     for (std::size_t p = 0; p < count; p += hn::Lanes(d))
-      hn::Store(hn::Mul(byteAt(p), set(placed.slope)), d, positions + p);
+      hn::Store(hn::Mul(byteAt(p), set(cells.slope)), d, positions + p);
     return;
   }
-  const auto starts = hn::LoadDup128(d8, placed.starts.data()),
-             whole = hn::LoadDup128(d8, placed.whole.data()),
-             partLow = hn::LoadDup128(d8, placed.partLow.data()),
-             partHigh = hn::LoadDup128(d8, placed.partHigh.data());
+  const auto lookUp = [d, d8](const md_tetrab::Cells::Each& table, auto index) HWY_ATTR {
+    const auto indices = hn::BitCast(d8, hn::Or(index, hn::Set(d, 0x8000)));
+    return hn::BitCast(d, hn::TableLookupBytesOr0(hn::LoadDup128(d8, table.data()), indices));
+  };
   for (std::size_t p = 0; p < count; p += hn::Lanes(d)) {
-    const auto byte = byteAt(p);
-    auto cell = hn::Zero(d);
-    for (int next = 1; next < placed.cells; ++next)  // the highest bit tells whether the byte has reached it
-      cell = hn::Add(cell, hn::ShiftRight<15>(hn::Sub(set(placed.starts[next] - 1), byte)));
-    const auto index = hn::BitCast(d8, hn::Or(cell, set(0x8000)));
-    const auto lookUp = [&](auto table)
-                            HWY_ATTR { return hn::BitCast(d, hn::TableLookupBytesOr0(table, index)); };
-    const auto distance = hn::Sub(byte, lookUp(starts));
-    const auto part = hn::Or(lookUp(partLow), hn::ShiftLeft<8>(lookUp(partHigh)));
+    const auto byte = byteAt(p), span = hn::ShiftRight<4>(byte);
+    const auto isNext = hn::ShiftRight<15>(hn::Sub(lookUp(cells.ends, span), byte));  // 0 or 1
+    const auto cell = hn::Add(lookUp(cells.atSpan, span), isNext);
+    const auto distance = hn::Sub(byte, lookUp(cells.starts, cell));
+    const auto part = hn::Or(lookUp(cells.partLow, cell), hn::ShiftLeft<8>(lookUp(cells.partHigh, cell)));
     const auto parts = hn::ShiftRight<1>(hn::Add(hn::MulHigh(hn::Add(distance, distance), part), set(1)));
-    const auto weight = hn::Add(hn::Mul(distance, lookUp(whole)), parts);
+    const auto weight = hn::Add(hn::Mul(distance, lookUp(cells.whole, cell)), parts);
     hn::Store(hn::Add(hn::Mul(cell, set(255)), weight), d, positions + p);
   }
-}
-
-bool HasPlacedCells(const md_tetrab& table) {
-  return !table.placed.empty() &&
-         std::ranges::all_of(table.placed, [](const auto& placed) { return placed.cells > 0; });
 }
 
 void FindPositions(const md_tetrab& table, const std::uint8_t* const* in, std::ptrdiff_t step,
                    std::size_t count, Block& block) {
   const int inputs = table.inputs;
-  const bool packed = (inputs == 3 || inputs == 4) && step == inputs && AreNeighbours(in, inputs);
-  const bool isPlaced = HasPlacedCells(table);
-  if ((!table.hasComputablePositions && !isPlaced) || (step != 1 && !packed) || count < 32) {
-    LookUpPositions(table, in, step, count, block);
-    // The next steps take whole vectors.
-    for (int i = 0; i < inputs; ++i)
-      std::fill(block.positions[i] + count, block.positions[i] + std::min(kBlock, count + kLanes), 0);
-    return;
-  }
-  // Whole vectors are read here, too: the last pixels are copied to where there is room behind them.
+  // Whole vectors are read: the last pixels are copied to where there is room behind them.
   std::uint8_t copy[4 * kBlock];
   const auto withRoom = [&](const std::uint8_t* bytes, std::size_t size) {
     return count == kBlock ? bytes : static_cast<const std::uint8_t*>(std::memcpy(copy, bytes, size));
   };
+  const bool isMany = count >= 32;  // a few are looked up sooner
+  const bool packed = isMany && (inputs == 3 || inputs == 4) && step == inputs && AreNeighbours(in, inputs);
   if (packed) SeparatePixels(withRoom(in[0], inputs * count), inputs, count, block.bytes);
   for (int i = 0; i < inputs; ++i) {
-    const std::uint8_t* const bytes = packed ? block.bytes[i] : withRoom(in[i], count);
-    if (isPlaced)
-      ComputePositions(table.placed[i], bytes, count, block.positions[i]);
-    else
-      ComputePositions(table, bytes, count, block.positions[i]);
+    const auto& cells = table.cells[i];
+    std::uint16_t* const positions = block.positions[i];
+    if ((packed || (isMany && step == 1)) && (cells.slope > 0 || cells.areWide)) {
+      ComputePositions(cells, packed ? block.bytes[i] : withRoom(in[i], count), count, positions);
+    } else {
+      LookUpPositions(table.positions[i], in[i], step, count, positions);
+      std::fill(positions + count, positions + std::min(kBlock, count + kLanes), 0);
+    }
   }
 }
 
 // Finds the corners around every pixel and their shares in it.
-template <int inputs, bool hasParts>
+template <int inputs>
 void FindCorners(const md_tetrab& table, std::size_t count, Block& block) {
   const Lanes d;
   const hn::Repartition<std::uint16_t, Lanes> d16;
@@ -404,29 +268,18 @@ void FindCorners(const md_tetrab& table, std::size_t count, Block& block) {
 
   // A key is weight << 24 | step. Steps are in bytes, or in vertices where 24 bits do not hold the bytes.
   const bool inBytes = LargestStep(table) * table.outputs < 1 << 24;
-  Vector steps[inputs], stepsOfPart[inputs];
-  std::uint32_t step = inBytes ? table.outputs : 1, stepOfPart = step;
-  for (int i = inputs - 1; i >= 0; --i, step *= table.points, stepOfPart *= kPointsOfPart) {
-    steps[i] = hn::Set(d, step);
-    stepsOfPart[i] = hn::Set(d, stepOfPart);
-  }
+  Vector steps[inputs];
+  std::uint32_t step = inBytes ? table.outputs : 1;
+  for (int i = inputs - 1; i >= 0; --i, step *= table.points) steps[i] = hn::Set(d, step);
 
   for (std::size_t p = 0; p < count; p += kLanes) {
     Vector keys[inputs], offset = hn::Zero(d);
     for (int i = 0; i < inputs; ++i) {
-      auto position = hn::BitCast(d16, hn::PromoteTo(d, hn::Load(positions, block.positions[i] + p)));
-      Vector stepOfPixel = steps[i];
-      if constexpr (hasParts) {
-        const auto isOfPart = hn::Ne(hn::PromoteTo(d, hn::Load(positions, block.areOfPart + p)), hn::Zero(d));
-        const auto inPart = PlacesInPart(position);
-        position =
-            hn::BitCast(d16, hn::IfThenElse(isOfPart, hn::BitCast(d, inPart), hn::BitCast(d, position)));
-        stepOfPixel = hn::IfThenElse(isOfPart, stepsOfPart[i], stepOfPixel);
-      }
+      const auto position = hn::BitCast(d16, hn::PromoteTo(d, hn::Load(positions, block.positions[i] + p)));
       const auto cell = CellsOf(position);
       const auto weight = hn::Add(position, cell);  // position - 255 cell, in the lower byte
-      offset = hn::Add(offset, hn::Mul(hn::BitCast(d, cell), stepOfPixel));
-      keys[i] = hn::Or(hn::ShiftLeft<24>(hn::BitCast(d, weight)), stepOfPixel);
+      offset = hn::Add(offset, hn::Mul(hn::BitCast(d, cell), steps[i]));
+      keys[i] = hn::Or(hn::ShiftLeft<24>(hn::BitCast(d, weight)), steps[i]);
     }
     SortFalling(keys);
 
@@ -464,32 +317,18 @@ HWY_INLINE hn::Vec<D> Fetch(D d, const std::uint8_t* base, const std::uint32_t* 
   }
 }
 
-// The same where each pixel has vertices of its own.
-template <class D>
-HWY_INLINE hn::Vec<D> Fetch(D d, const std::uint8_t* const* vertices, std::size_t first,
-                            const std::uint32_t* offsets) {
-  const hn::Half<D> half;
-  if constexpr (hn::MaxLanes(D()) == 2) {
-    const auto at = [=](int i) HWY_ATTR {
-      return hn::LoadU(half, reinterpret_cast<const hn::TFromD<D>*>(vertices[i] + first + offsets[i]));
-    };
-    return hn::Combine(d, at(1), at(0));
-  } else {
-    constexpr std::size_t lanes = hn::MaxLanes(half);
-    return hn::Combine(d, Fetch(half, vertices + lanes, first, offsets + lanes),
-                       Fetch(half, vertices, first, offsets));
-  }
-}
-
 // Adds up the corners for the outputs that begin here in the first vertex: a group of four, or two groups
 // with lanes of 64 bits.
-template <class Lane, int corners, bool hasParts>
-void SumCorners(const md_tetrab& table, std::size_t first, std::size_t count, const Block& block,
-                std::uint32_t (*outputs)[kBlock]) {
+template <class Lane, int corners, bool looksForMissing>
+void SumCorners(const md_tetrab& table, std::size_t first, std::size_t count, Block& block) {
+  std::uint32_t(*const outputs)[kBlock] = block.outputs + first / 4;
   constexpr bool isPair = sizeof(Lane) == 8;
   const hn::ScalableTag<Lane> d;
   const hn::Repartition<std::uint16_t, decltype(d)> d16;
   const hn::Rebind<std::uint32_t, decltype(d)> d32;
+  const hn::Repartition<std::uint32_t, decltype(d)> halves;
+  const std::uint32_t used = table.outputs < 4 ? (1U << 8 * table.outputs) - 1 : ~0U;
+  const auto bytesOfMark = hn::Set(halves, used), mark = hn::Set(halves, kUnmadeVertex & used);
   const auto evenBytes = hn::Set(d, static_cast<Lane>(0xFF00FF00FF00FF));
   const auto sharesAt = [&](const std::uint32_t* shares) HWY_ATTR {
     if constexpr (isPair) {
@@ -499,14 +338,17 @@ void SumCorners(const md_tetrab& table, std::size_t first, std::size_t count, co
       return hn::BitCast(d16, hn::Load(d, shares));
     }
   };
+  auto allMissing = hn::Zero(halves);
   for (std::size_t p = 0; p < count; p += hn::Lanes(d)) {
     auto even = hn::Set(d16, 128), odd = even;
+    auto missing = hn::Zero(halves);
     for (int k = 0; k < corners; ++k) {
-      const auto corner = [&]() HWY_ATTR {
-        if constexpr (hasParts) return Fetch(d, block.vertices + p, first, block.offsets[k] + p);
-        return Fetch(d, table.vertices.data() + first, block.offsets[k] + p);
-      }();
+      const auto corner = Fetch(d, table.vertices.data() + first, block.offsets[k] + p);
       const auto share = sharesAt(block.shares[k] + p);
+      if constexpr (looksForMissing) {
+        const auto isUnmade = hn::Eq(hn::And(hn::BitCast(halves, corner), bytesOfMark), mark);
+        missing = hn::Or(missing, hn::IfThenElseZero(isUnmade, hn::BitCast(halves, share)));
+      }
       even = hn::Add(even, hn::Mul(share, hn::BitCast(d16, hn::And(corner, evenBytes))));
       odd = hn::Add(odd, hn::Mul(share, hn::ShiftRight<8>(hn::BitCast(d16, corner))));
     }
@@ -517,20 +359,30 @@ void SumCorners(const md_tetrab& table, std::size_t first, std::size_t count, co
     if constexpr (isPair) {
       hn::Store(hn::TruncateTo(d32, sums), d32, outputs[0] + p);
       hn::Store(hn::TruncateTo(d32, hn::ShiftRight<32>(sums)), d32, outputs[1] + p);
+      if constexpr (looksForMissing)
+        hn::Store(hn::TruncateTo(d32, hn::BitCast(d, missing)), d32, block.missing + p);
     } else {
       hn::Store(sums, d, outputs[0] + p);
+      if constexpr (looksForMissing) hn::Store(missing, halves, block.missing + p);
     }
+    allMissing = hn::Or(allMissing, missing);
   }
+  if constexpr (looksForMissing)
+    block.hasMissing = !hn::AllTrue(halves, hn::Eq(allMissing, hn::Zero(halves)));
 }
 
-template <int inputs, bool hasParts = false>
+template <int inputs>
 void InterpolateInputs(const md_tetrab& table, std::size_t count, Block& block) {
-  FindCorners<inputs, hasParts>(table, count, block);
+  FindCorners<inputs>(table, count, block);
+  constexpr int corners = inputs + 1;
   for (int group = 0; 4 * group < table.outputs; group += 2) {
-    const auto sum = block.isWanted[group + 1] ? SumCorners<std::uint64_t, inputs + 1, hasParts>
-                                               : SumCorners<std::uint32_t, inputs + 1, hasParts>;
-    if (block.isWanted[group] || block.isWanted[group + 1])
-      sum(table, 4 * group, count, block, block.outputs + group);
+    const bool isPair = block.isWanted[group + 1];
+    if (!block.isWanted[group] && !isPair) continue;
+    const auto sum =
+        isPair ? SumCorners<std::uint64_t, corners, false> : SumCorners<std::uint32_t, corners, false>;
+    const auto sumAndFind =
+        isPair ? SumCorners<std::uint64_t, corners, true> : SumCorners<std::uint32_t, corners, true>;
+    (block.looksForMissing && group == 0 ? sumAndFind : sum)(table, 4 * group, count, block);
   }
 }
 
@@ -598,63 +450,7 @@ void InterpolatePlaced(const md_tetrab& table, std::size_t count, Block& block) 
   constexpr decltype(&InterpolateInputs<1>) byInputs[] = {
       InterpolateInputs<1>, InterpolateInputs<2>, InterpolateInputs<3>, InterpolateInputs<4>,
       InterpolateInputs<5>, InterpolateInputs<6>, InterpolateInputs<7>, InterpolateInputs<8>};
-  constexpr decltype(&InterpolateInputs<1>) byInputsOfParts[] = {
-      InterpolateInputs<1, true>, InterpolateInputs<2, true>, InterpolateInputs<3, true>,
-      InterpolateInputs<4, true>};
-  (block.hasParts ? byInputsOfParts : byInputs)[table.inputs - 1](table, count, block);
-}
-
-// Places pixels on the grid and finds their wedges, and which of these aren't known yet: how many.
-std::size_t FindOthers(const md_tetrab& table, const std::uint8_t* const* in, std::ptrdiff_t step,
-                       std::size_t count, const md_tetrab_parts& parts, Block& block) {
-  FindPositions(table, in, step, count, block);
-  const Lanes d;
-  const hn::ScalableTag<std::uint16_t> d16;
-  const hn::Rebind<std::uint16_t, Lanes> ofLanes;
-  // Two inputs at a time, which 16 bits hold.
-  alignas(64) std::uint16_t pairs[2][kBlock];
-  const auto onInput = static_cast<std::uint16_t>(2 * table.points - 1);
-  std::uint32_t pairStep = 1;
-  for (int first = 0; first < table.inputs; first += 2) {
-    const bool isPair = first + 1 < table.inputs;
-    if (first > 0) pairStep = isPair ? onInput * onInput : onInput;
-    for (std::size_t p = 0; p < count; p += hn::Lanes(d16)) {
-      const auto halfAt = [&](int input) HWY_ATTR {
-        const auto position = hn::Load(d16, block.positions[input] + p);
-        return CellsOf(hn::Add(position, position));
-      };
-      auto pair = halfAt(first);
-      if (isPair) pair = hn::Add(hn::Mul(pair, hn::Set(d16, onInput)), halfAt(first + 1));
-      hn::Store(pair, d16, pairs[first / 2] + p);
-    }
-  }
-  for (std::size_t p = 0; p < count; p += kLanes) {
-    Vector part = hn::PromoteTo(d, hn::Load(ofLanes, pairs[0] + p));
-    if (table.inputs > 2)
-      part = hn::Add(hn::Mul(part, hn::Set(d, pairStep)), hn::PromoteTo(d, hn::Load(ofLanes, pairs[1] + p)));
-    hn::Store(part, d, block.parts + p);
-  }
-  constexpr decltype(&FindOrders<1>) byInputs[] = {FindOrders<1>, FindOrders<2>, FindOrders<3>,
-                                                   FindOrders<4>};
-  byInputs[table.inputs - 1](count, block);
-  block.hasParts = !FindPointsOfParts(table, parts, count, block);
-  if (!block.hasParts) return 0;
-
-  const hn::Repartition<std::uint64_t, Lanes> d64;
-  const hn::Rebind<std::uint16_t, decltype(d64)> of64;
-  const auto* const vertices = reinterpret_cast<const std::uint64_t*>(block.vertices);
-  const auto ofTable = hn::Set(d64, reinterpret_cast<std::uintptr_t>(table.vertices.data()));
-  std::fill(block.vertices + count, block.vertices + std::min(kBlock, count + kLanes), table.vertices.data());
-  const auto none = hn::Zero(d64);
-  auto areUnknown = none;
-  for (std::size_t p = 0; p < std::min(kBlock, count + kLanes); p += hn::Lanes(d64)) {
-    const auto found = hn::Load(d64, vertices + p);
-    const auto isUnknown = hn::VecFromMask(d64, hn::Eq(found, none));
-    const auto isOfPart = hn::AndNot(isUnknown, hn::VecFromMask(d64, hn::Ne(found, ofTable)));
-    areUnknown = hn::Or(areUnknown, isUnknown);
-    hn::Store(hn::TruncateTo(of64, isOfPart), of64, block.areOfPart + p);
-  }
-  return hn::AllTrue(d64, hn::Eq(areUnknown, none)) ? 0 : TakeOthers(table, count, block);
+  byInputs[table.inputs - 1](table, count, block);
 }
 
 void Interpolate(const md_tetrab& table, const std::uint8_t* const* in, std::ptrdiff_t step,
@@ -701,7 +497,6 @@ namespace {
 
 HWY_EXPORT(Interpolate);
 HWY_EXPORT(InterpolatePlaced);
-HWY_EXPORT(FindOthers);
 HWY_EXPORT(Overprint);
 HWY_EXPORT(WriteGroup);
 
@@ -739,29 +534,27 @@ void WriteHinted(const std::uint32_t* pixels, std::uint8_t* const* planes, std::
       if (hints[p] > tolerance) planes[j][p * step] = pixels[p] >> 8 * j;
 }
 
-// Tells as many others of the block, whose pixels begin with the first one. A flat block has a single colour.
-void TellOthers(Block& block, int inputs, std::size_t count, bool isFlat, std::size_t first, std::size_t size,
-                const std::uint8_t* hints, double tolerance, md_tetrab_parts& others) {
-  std::uint32_t* const found = block.others;
-  if (isFlat) std::iota(found, found + (count = size), 0);
-  if (hints)
-    count = std::remove_if(found, found + count, [=](auto i) { return !(hints[i] > tolerance); }) - found;
-  const auto tell = [&](auto* told, const auto* values) {
-    for (std::size_t i = 0; i < count; ++i) told[others.count + i] = values[isFlat ? 0 : found[i]];
-  };
-  for (std::size_t i = 0; i < count; ++i)
-    others.pixels[others.count + i] = static_cast<std::uint32_t>(first) + found[i];
-  for (int k = 0; k < inputs; ++k) tell(others.places[k], block.positions[k]);
-  others.count += count;
+// Tells which pixels of the block, that begins with the first one, have missing vertices. A flat one has a
+// single colour.
+void TellMissing(const Block& block, int inputs, bool isFlat, std::size_t first, std::size_t size,
+                 const std::uint8_t* hints, double tolerance, md_tetrab_missing& missing) {
+  for (std::size_t p = 0; block.hasMissing && p < size; ++p) {
+    const std::size_t colour = isFlat ? 0 : p;
+    if (block.missing[colour] == 0 || (hints && !(hints[p] > tolerance))) continue;
+    for (int i = 0; i < inputs; ++i) missing.places[i][missing.count] = block.positions[i][colour];
+    missing.pixels[missing.count++] = static_cast<std::uint32_t>(first + p);
+  }
 }
 
 void Convert(const md_tetrab& table, const std::uint8_t* const* in, std::ptrdiff_t inStep,
              std::uint8_t* const* out, std::ptrdiff_t outStep, std::size_t count, const std::uint8_t* hints,
-             double tolerance, const md_tetrab_overprint* over, md_tetrab_parts* others = nullptr) {
+             double tolerance, const md_tetrab_overprint* over, md_tetrab_missing* missing = nullptr) {
   Block block;
   std::fill_n(block.isWanted, 16, false);
   for (int j = 0; j < table.outputs; j += 4)
     block.isWanted[j / 4] = std::any_of(out + j, out + std::min(j + 4, table.outputs), std::identity());
+  block.looksForMissing = missing;
+  block.isWanted[0] |= block.looksForMissing;  // which tells them
   const std::uint8_t *inputs[32] = {}, *added[2] = {};
   const std::ptrdiff_t end = count;
   for (std::ptrdiff_t first = 0, size; first < end; first += size) {
@@ -770,17 +563,10 @@ void Convert(const md_tetrab& table, const std::uint8_t* const* in, std::ptrdiff
 
     const bool flat = AreAllEqual(inputs, inStep, table.inputs, size);
     const std::ptrdiff_t different = flat ? 1 : size;
-    if (others) {
-      const auto found = static_cast<std::ptrdiff_t>(
-          HWY_DYNAMIC_DISPATCH(FindOthers)(table, inputs, inStep, different, *others, block));
-      if (found > 0)
-        TellOthers(block, table.inputs, found, flat, first, size, hints ? hints + first : nullptr, tolerance,
-                   *others);
-      if (found == different) continue;
-      HWY_DYNAMIC_DISPATCH(InterpolatePlaced)(table, different, block);
-    } else {
-      HWY_DYNAMIC_DISPATCH(Interpolate)(table, inputs, inStep, different, block);
-    }
+    HWY_DYNAMIC_DISPATCH(Interpolate)(table, inputs, inStep, different, block);
+    if (missing)
+      TellMissing(block, table.inputs, flat, first, size, hints ? hints + first : nullptr, tolerance,
+                  *missing);
 
     for (int j = 0; j < table.outputs; j += 4) {
       if (!block.isWanted[j / 4]) continue;
@@ -812,13 +598,13 @@ void md_tetrab_interp(const md_tetrab& table, const std::uint8_t* const* in, std
 
 void md_tetrab_interp(const md_tetrab& table, const std::uint8_t* const* in, std::ptrdiff_t inStep,
                       std::uint8_t* const* out, std::ptrdiff_t outStep, std::size_t count,
-                      const std::uint8_t* hints, double tolerance, md_tetrab_parts& others) {
-  others.count = 0;
-  Convert(table, in, inStep, out, outStep, count, hints, tolerance, nullptr, &others);
+                      const std::uint8_t* hints, double tolerance, md_tetrab_missing& missing) {
+  missing.count = 0;
+  Convert(table, in, inStep, out, outStep, count, hints, tolerance, nullptr, &missing);
 }
 
 void md_tetrab_interp(const md_tetrab& table, const std::uint16_t* const* places, std::uint8_t* const* out,
-                      std::size_t count, const std::uint8_t* const* pointsOfParts) {
+                      std::size_t count) {
   Block block;
   std::fill_n(block.isWanted, 16, false);
   std::fill_n(block.isWanted, (table.outputs + 3) / 4, true);
@@ -826,14 +612,6 @@ void md_tetrab_interp(const md_tetrab& table, const std::uint16_t* const* places
     size = std::min(count - first, kBlock);
     for (int i = 0; i < table.inputs; ++i)
       std::fill(std::copy_n(places[i] + first, size, block.positions[i]), std::end(block.positions[i]), 0);
-    if (pointsOfParts) {
-      block.hasParts = true;
-      std::fill(std::copy_n(pointsOfParts + first, size, block.vertices), std::end(block.vertices), nullptr);
-      for (std::size_t p = 0; p < kBlock; ++p) {
-        block.areOfPart[p] = block.vertices[p] ? 0xFFFF : 0;
-        if (!block.vertices[p]) block.vertices[p] = table.vertices.data();
-      }
-    }
     HWY_DYNAMIC_DISPATCH(InterpolatePlaced)(table, size, block);
     for (int j = 0; j < table.outputs; j += 4) {
       PassCurves(table.outputCurves[j / 4], size, block.outputs[j / 4]);

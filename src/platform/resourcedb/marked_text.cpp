@@ -1,7 +1,5 @@
 #include "platform/resourcedb/marked_text.h"
 
-#include <utility>
-
 #include "platform/text/words.h"
 
 namespace {

@@ -102,7 +102,7 @@ bool ReadEntry(archive* in, std::size_t told, std::string& bytes) {
 void FilePacker::FreeArchive::operator()(archive* opened) const { Archives().free(opened); }
 
 FilePacker::FilePacker(const fs::path& path, Mode mode, std::string_view description) : path_(path) {
-  if (const std::string& failure = Archives().failure; !failure.empty()) {
+  if (const std::string& failure = Archives().GetFailure(); !failure.empty()) {
     error_mess_fl("No archive can be read or written: " + failure);
     End(notOpened);
     return;
@@ -263,7 +263,7 @@ int FilePacker::End(Status status, const fs::path& about) {
   status_ = status;
   const auto error = std::ranges::find(kErrors, status, &std::pair<Status, std::string_view>::first);
   error_ = error == kErrors.end() ? "" : std::string(error->second) + about.string();
-  if (status == notOpened && !Archives().failure.empty()) error_ += ": " + Archives().failure;
+  if (status == notOpened && !Archives().GetFailure().empty()) error_ += ": " + Archives().GetFailure();
   return status;
 }
 

@@ -25,7 +25,8 @@ void KeepReason(const std::string& text) {
   ++count;
   if (hasEnded) return;
   ofThread.texts.push_back(text);
-  if (ofThread.texts.size() > kMost) ofThread.texts.pop_front();
+  // The first one mostly tells why the others came.
+  if (ofThread.texts.size() > kMost) ofThread.texts.erase(ofThread.texts.begin() + 1);
 }
 
 std::string TakeReasons() {

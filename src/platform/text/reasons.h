@@ -7,7 +7,7 @@
 
 // Why a call of the host did nothing: the errors and warnings of the thread that called.
 
-// All since it last asked, at most the last 100, a line each.
+// All since it last asked, a line each; of more than 100 the first and the last ones.
 std::string TakeReasons();
 // How many it has ever had.
 std::size_t CountReasons();

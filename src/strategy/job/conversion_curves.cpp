@@ -53,10 +53,10 @@ Curve CorrectTints(InkConverter& converter, const CurveInput& input) {
 Curve FindDotGain(const TLibrary& library, const std::vector<InkCurve>& curves, const TQor::InkInfo& ink,
                   const std::optional<TCorrectionPit>& general) {
   const auto own = std::ranges::find(curves, ink, &InkCurve::ink);
-  if (own == curves.end()) return general ? general->GetByteTable(0, 255) : Unchanged();
+  if (own == curves.end()) return general ? general->GetByteTable() : Unchanged();
   if (own->curve.empty()) return Unchanged();
   const TCorrectionPit curve(library, own->curve);
-  return curve.HasDotGain() ? Curve(curve.GetByteTable(0, 255)) : std::nullopt;
+  return curve.HasDotGain() ? Curve(curve.GetByteTable()) : std::nullopt;
 }
 
 // A job without curves runs faster.

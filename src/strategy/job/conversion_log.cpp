@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <locale>
 #include <string_view>
-#include <utility>
 
 #include "platform/files/files.h"
 #include "platform/text/numbers.h"

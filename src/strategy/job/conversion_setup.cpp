@@ -73,7 +73,7 @@ bool ConversionSetup::LoadInks() {
     return Fail("Could not load ink nr " + std::to_string(missing - inks.begin()) + " in strategy " +
                 converter_.GetName() + reason);
   }
-  auto output = converter_.MakeOutputSpace(inks, InkConverter::Mappings::applied, inkMask_);
+  auto output = converter_.MakeOutputSpace(inks, inkMask_);
   if (!output) return false;
   output_ = *std::move(output);
   output_.canNeedAllInks = inkMask_ != converter_.GetMcChannelMask() || !request_.refinement.empty();

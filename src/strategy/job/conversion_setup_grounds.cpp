@@ -10,7 +10,6 @@
 #include "ink/tbackground.h"
 #include "ink/tpit.h"
 #include "library/tlibrary.h"
-#include "platform/colour/labspace.h"
 #include "platform/numeric/geometry.h"
 #include "strategy/job/conversion_setup.h"
 #include "strategy/job/veiled_prints.h"

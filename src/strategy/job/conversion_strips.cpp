@@ -1,6 +1,5 @@
 #include <algorithm>
 #include <chrono>
-#include <cmath>
 #include <cstring>
 #include <functional>
 #include <memory>
@@ -8,8 +7,6 @@
 #include <span>
 #include <utility>
 
-#include "devicelink/table/link_press.h"
-#include "devicelink/tproc_link.h"
 #include "platform/numeric/bytes.h"
 #include "platform/parallel/parallel_for.h"
 #include "strategy/job/conversion_limit.h"
@@ -214,11 +211,6 @@ class Strip {
   };
   int PrintOpaqueInks();
   int PrintOpaqueInks(std::vector<Plane> inks, const Cover& cover, Samples samples);
-  // Images can have the colours of the process link by other inks than single colours, which shows under what
-  // is printed over them. So the same is printed over no ink, and over solids, for the link to know.
-  template <class Print>
-  void KeepOver(int channel, std::size_t first, const Print& print) const;
-  int MatchOverprints();
   void PrintExtraInks();
   // Of what the process link printed, as much as the inks that came over it allow. Null for none.
   Plane GetKeptBlack();
@@ -249,27 +241,9 @@ class Strip {
   Planes scratch_, hiding_, covered_;
   Planes blackOfLink_;
   Planes lacking_;      // of the paper, to take out
-  Planes lackingOver_;  // the same over those, which nobody asks for
+  Planes lackingOver_;  // the same of a layer, which nobody asks for
   Planes before_;       // what spot inks were printed on, where a dark paper asks for it
-  // None where the link doesn't ask, or nothing hides it.
-  Planes ofLink_, overNone_, overSolids_;
 };
-
-// Whether some of what the process link prints lies under inks that hide it.
-bool HidesLink(const Conversion& job) {
-  return (job.spots && !job.spots->hiding.empty()) || !job.opaqueHiding.empty();
-}
-
-// Whether the process link is to know what is printed over it. Refinements leave other colours than its inks
-// tell. Images of few inks have the same ones as single colours but for some under black, which are seen only
-// where that is hidden.
-bool MatchesOverprints(const Conversion& job) {
-  const bool hasOthers = !job.directInks.empty() || job.spots || !job.opaqueInks.empty();
-  // On dark paper the colours of the page tell what is seen, whichever inks it has.
-  const bool goesByColours = job.paperUnderOthers && job.paperUnderOthers->IsDark();
-  return job.process && hasOthers && !goesByColours && !job.process->refinement && !job.outputRefinement &&
-         (std::cmp_greater(job.destinationInks, LinkPress::kFewInks) || HidesLink(job));
-}
 
 std::size_t CountLinkInputs(const Conversion& job) {
   std::size_t most = job.process ? job.process->inputs.size() : 0;
@@ -294,10 +268,7 @@ Strip::Strip(const Run& run, const Tables& tables, Writes writes, std::size_t mo
       blackOfLink_(job_.process && LimitsBlack(job_) ? 1 : 0, most),
       lacking_(job_.channels, most, 0),
       lackingOver_(1, most),
-      before_(job_.paperUnderOthers && job_.paperUnderOthers->IsDark() ? job_.destinationInks : 0, most),
-      ofLink_(MatchesOverprints(job_) ? job_.destinationInks : 0, most),
-      overNone_(ofLink_.All().size(), most),
-      overSolids_(HidesLink(job_) ? static_cast<int>(overNone_.All().size()) : 0, most) {}
+      before_(job_.paperUnderOthers && job_.paperUnderOthers->IsDark() ? job_.destinationInks : 0, most) {}
 
 int Strip::Convert(const LinkPixels& pixels, std::size_t first) {
   count_ = pixels.count;
@@ -318,9 +289,7 @@ int Strip::Convert(const LinkPixels& pixels, std::size_t first) {
     printed_[channel] = writes_ == Writes::last ? ownPrinted_[channel] : pixels.out[channel];
     if (channel >= job_.destinationInks) std::copy_n(blank_[0], count_, printed_[channel]);
   }
-  for (std::uint8_t* const plane : overNone_.All()) std::memset(plane, 0, count_);
-  for (std::uint8_t* const plane : overSolids_.All()) std::memset(plane, 255, count_);
-  if (PrintAllLinks(printed_) != 0 || PrintOpaqueInks() != 0 || MatchOverprints() != 0) return -1;
+  if (PrintAllLinks(printed_) != 0 || PrintOpaqueInks() != 0) return -1;
   PrintExtraInks();
   const Plane keptBlack = GetKeptBlack();
   TellKeptBlack(run_, keptBlack ? keptBlack : blank_[0], first, count_);
@@ -357,11 +326,6 @@ int Strip::PrintProcess(Printed printed) {
     std::copy_n(blank_[0], count_, printed[ink]);
   for (const auto& [input, channel] : job_.directInks) {
     tables_.overprint.Print(inputs_[input], printed[channel], count_);
-    const auto print = [&](std::uint8_t* under, std::uint8_t*) {
-      // NOLINTNEXTLINE(clang-analyzer-core.NullDereference): it loses sight of the planes that are given
-      tables_.overprint.Print(inputs_[input], under, count_);
-    };
-    if (IsPage(printed)) KeepOver(channel, 0, print);
   }
   if (job_.process) {
     const LinkPixels ofProcess = Into(IsProcessFirst() ? printed : added_.All());
@@ -369,8 +333,6 @@ int Strip::PrintProcess(Printed printed) {
     if (job_.process->converter->Convert(Into(ofProcess.out, inks)) != 0) return -1;
     if (IsPage(printed) && LimitsBlack(job_))
       std::copy_n(ofProcess.out[job_.limit->black], count_, blackOfLink_[0]);
-    for (std::size_t ink = 0; IsPage(printed) && ink < ofLink_.All().size(); ++ink)
-      std::copy_n(ofProcess.out[ink], count_, ofLink_[ink]);
     if (Refine(job_.process->refinement, ofProcess) != 0) return -1;
     for (int ink = 0; ink < job_.destinationInks && !IsProcessFirst(); ++ink)
       tables_.overprint.Print(added_[ink], printed[ink], count_);
@@ -473,7 +435,6 @@ int Strip::PrintOver(Printed printed, const Conversion::SpotRoad& road, const Co
         tables_.overprint.Print(added.out[ink], under, added.count, road.hiding.empty() ? nullptr : hiding);
     };
     print(printed[ink] + first, lacking_[ink] + first);
-    if (IsPage(printed)) KeepOver(ink, first, print);
   }
   if (cover.paper.empty()) return 0;
   return HasLayers(road.hiding) ? TakeOutPaperUnderAdded(printed, Under::page, first, added.count)
@@ -560,28 +521,10 @@ int Strip::PrintOpaqueInks(std::vector<Plane> inks, const Cover& cover, Samples 
     if (!prints && !hides && !hasPaper) continue;
     print(printed_[channel] + samples.first, lacking_[channel] + samples.first);
     if (hasLayers && channel < job_.destinationInks) print(added_[channel] + samples.first, lackingOver_[0]);
-    KeepOver(channel, samples.first, print);
   }
   if (hasLayers)
     return TakeOutPaperUnderAdded(printed_, job_.spots ? Under::others : Under::page, samples.first, count);
   return hasPaper ? TakeOutPaper(printed_, samples.first, count) : 0;
-}
-
-template <class Print>
-void Strip::KeepOver(int channel, std::size_t first, const Print& print) const {
-  for (const Planes* const over : {&overNone_, &overSolids_})
-    if (std::cmp_less(channel, over->All().size())) print((*over)[channel] + first, lackingOver_[0]);
-}
-
-int Strip::MatchOverprints() {
-  if (overNone_.All().empty()) return 0;
-  const std::vector<Plane> inks = GetPlanes(job_.process->inputs);
-  const auto read = [](const Planes& planes) {
-    return std::vector<Plane>(planes.All().begin(), planes.All().end());
-  };
-  const auto least = read(overNone_), most = read(overSolids_), ofLink = read(ofLink_);
-  return job_.process->converter->MatchOverprints(Into(printed_, inks),
-                                                  {.least = least, .most = most, .ofLink = ofLink});
 }
 
 void Strip::PrintExtraInks() {

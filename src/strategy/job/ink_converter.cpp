@@ -171,7 +171,7 @@ bool InkConverter::IsExtraOutputInk(const TQor::InkInfo& ink) const {
   return std::ranges::count(settings_.extraOutputInks, ink, &ExtraOutputInk::ink) > 0;
 }
 
-std::optional<OutputSpace> InkConverter::MakeOutputSpace(std::span<const InkHandle> inks, Mappings mappings,
+std::optional<OutputSpace> InkConverter::MakeOutputSpace(std::span<const InkHandle> inks,
                                                          const std::vector<bool>& inkMask) {
   const std::vector<TQor::InkInfo> destination = GetNamesOfDstProcInks();
   if (destination.empty()) return std::nullopt;
@@ -189,7 +189,7 @@ std::optional<OutputSpace> InkConverter::MakeOutputSpace(std::span<const InkHand
 
   std::vector<bool> isAboveSolid(count);
   for (const InkHandle& given : inks) {
-    const InkHandle ink = mappings == Mappings::applied ? DoInkMap(given) : given;
+    const InkHandle ink = DoInkMap(given);
     if (!ink) return std::nullopt;
     output.inputs.push_back(ink);
     const TQor::InkInfo info = ink->GetInkInfo();

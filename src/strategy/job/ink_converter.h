@@ -2,7 +2,6 @@
 
 #include <array>
 #include <cstddef>
-#include <cstdint>
 #include <map>
 #include <memory>
 #include <optional>
@@ -114,10 +113,9 @@ class InkConverter : public TQorObj {
   int GetNrCustomChannels() { return GetNumberOfInksInDstProc() + GetNrExtraCustomInks(); }
   int GetNrExtraCustomInks() const;
   bool IsExtraOutputInk(const TQor::InkInfo& ink) const;  // by name: no book need have it
-  enum class Mappings { applied, ignored };
-  // What these inks print, some of them by values of their own. They are told as the job has them, or as the
-  // mappings left them. Nothing when an ink is missing. An empty mask is that of the strategy.
-  std::optional<OutputSpace> MakeOutputSpace(std::span<const InkHandle> inks, Mappings mappings,
+  // What these inks of a job print, some of them by values of their own. Nothing when an ink is missing. An
+  // empty mask is that of the strategy.
+  std::optional<OutputSpace> MakeOutputSpace(std::span<const InkHandle> inks,
                                              const std::vector<bool>& inkMask = {});
 
   // ---- what becomes of the inks of a job: ink_roads.cpp ----
@@ -201,6 +199,8 @@ class InkConverter : public TQorObj {
 
   // ---- the inks that print one colour: ink_converter_colours.cpp, ink_curves.cpp ----
   using InkValues = std::optional<std::vector<double>>;
+  // Those of the strategy, which may make another ink of the one that is asked for.
+  enum class Mappings { applied, ignored };
   // By the profile of the destination. Here and below an empty mask is that of the strategy.
   InkValues OutputProfileConversion(const TInk& ink, const std::vector<bool>& inkMask = {});
   struct ColorBuild {

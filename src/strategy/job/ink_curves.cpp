@@ -3,9 +3,7 @@
 #include <ranges>
 
 #include "devicelink/tproc_link.h"
-#include "ink/tpit.h"
 #include "library/tlibrary.h"
-#include "platform/colour/illuminantandobserver.h"
 #include "platform/colour/labspace.h"
 #include "platform/numeric/lin_interp.h"
 #include "strategy/job/ink_converter.h"

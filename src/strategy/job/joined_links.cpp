@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <array>
 #include <utility>
-#include <vector>
 
 #include "devicelink/table/ink_pairs.h"
 #include "devicelink/table/link_table.h"

@@ -91,7 +91,7 @@ void TColTransf::RenameInks(std::string_view book, const NewInkNames& names) {
   std::erase_if(settings_.inkModifications, isLeftOver);
   for (auto* const curves : {&settings_.inkBasedDgcs, &settings_.tuningCurves})
     std::erase_if(*curves, isLeftOver);
-  for (InkInfo* const ink : ListNamedInks(settings_, WithOutputInks::yes))
+  for (InkInfo* const ink : ListNamedInks(settings_))
     if (const auto renamed = names.find(ink->GetInkName()); renamed != names.end() && isOfBook(*ink))
       ink->Set(ink->GetBookName(), renamed->second);
   Discard(kNothingElse);

@@ -11,7 +11,6 @@ RememberedChanges::RememberedChanges(std::shared_ptr<const LinkPipeline> pipelin
 bool RememberedChanges::Find(std::span<const std::uint8_t> colours, std::span<std::uint8_t> changes,
                              const FindOne& find) const {
   return known_.Print(colours, changes, [&](std::size_t i, std::span<std::uint8_t> change) {
-    const auto turn = pipeline_->IsParallel() ? std::unique_lock<std::mutex>() : std::unique_lock(*turn_);
     const auto press = presses_.Take([this] { return std::make_unique<LinkPress>(*pipeline_); });
     return find(*press, &colours[i * bytes_], change);
   });

@@ -4,12 +4,10 @@
 #include <cstdint>
 #include <functional>
 #include <memory>
-#include <mutex>
 #include <span>
 
 #include "devicelink/table/colours_on_demand.h"
 #include "devicelink/table/link_press.h"
-#include "platform/parallel/forks.h"
 #include "platform/parallel/spares.h"
 
 // Changes of inks that others ask for, each found once for all colours that are nearly the same.
@@ -42,5 +40,4 @@ class RememberedChanges {
   const std::size_t bytes_;  // of a colour
   mutable ColoursOnDemand known_;
   mutable Spares<LinkPress> presses_{};
-  TQor::OfEachProcess<std::mutex> turn_{};
 };

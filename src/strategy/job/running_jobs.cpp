@@ -1,7 +1,6 @@
 #include "strategy/job/running_jobs.h"
 
 #include <algorithm>
-#include <ranges>
 
 #include "strategy/job/conversion_job.h"
 #include "strategy/job/errors_of_threads.h"

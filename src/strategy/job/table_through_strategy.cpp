@@ -243,9 +243,7 @@ std::optional<Colours> GetColours(TProc& process, std::size_t count, const GetDe
     }
     return 0;
   };
-  const auto all = static_cast<std::int32_t>(count);
-  const bool isParallel = process.SupportsParallelConversion();
-  if ((isParallel ? TQor::ParallelFor(convert, all, kBlock) : convert(0, all)) != 0) return std::nullopt;
+  if (TQor::ParallelFor(convert, static_cast<std::int32_t>(count), kBlock) != 0) return std::nullopt;
   return colours;
 }
 

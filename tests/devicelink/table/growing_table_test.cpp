@@ -1,9 +1,11 @@
 #include "devicelink/table/growing_table.h"
 
-#include <atomic>
+#include <gmock/gmock.h>
+
 #include <cstring>
 #include <functional>
 #include <random>
+#include <thread>
 
 #include "devicelink/link_pipelines.h"
 #include "devicelink/table/link_press.h"
@@ -17,13 +19,16 @@ namespace {
 
 using Bytes = std::vector<std::uint8_t>;
 
+using testing::AllOf, testing::Each, testing::Ge, testing::Le;
+
 constexpr int kInks = 4, kPrinted = 7, kPoints = 16;
+constexpr std::size_t kBytesOfPoint = 4 + kPrinted;  // as tables tell them
 
 class TablesOfManyInks : public LinkPipelines {
  protected:
-  std::unique_ptr<const GrowingTable> MakeTable() const {
+  std::unique_ptr<const GrowingTable> MakeTable(int points = kPoints) const {
     const std::vector<const std::uint8_t*> noCurves(kInks);
-    return std::make_unique<const GrowingTable>(link_.par, TableLayout{.points = kPoints}, link_.pipeline,
+    return std::make_unique<const GrowingTable>(link_.par, TableLayout{.points = points}, link_.pipeline,
                                                 noCurves, std::span<const std::uint8_t* const>());
   }
 
@@ -37,18 +42,20 @@ TEST_F(TablesOfManyInks, PrintSingleColours) {
   constexpr int kStep = 255 / (kPoints - 1);
   const struct {
     const char* where;
+    int points;
     std::function<std::uint8_t(unsigned dice)> roll;
     double same;  // with what bytes round
     int pixels, mostMissed;
   } cases[]{
-      {"halfway between points", [](auto dice) { return dice % (kPoints - 1) * kStep + kStep / 2; }, 0.6, 400,
-       8},
-      {"anywhere", [](auto dice) { return dice % 256; }, 1, 2000, 1},
+      {"halfway between points", kPoints, [](auto dice) { return dice % (kPoints - 1) * kStep + kStep / 2; },
+       0.6, 400, 20},
+      {"anywhere", kPoints, [](auto dice) { return dice % 256; }, 1, 2000, 20},
+      {"with a wish for more points", 33, [](auto dice) { return dice % 256; }, 1, 2000, 20},
   };
   LinkPress press(GetPipeline());
-  const auto table = MakeTable();
   std::mt19937 random(1);
-  for (const auto& [where, roll, same, pixels, mostMissed] : cases) {
+  for (const auto& [where, points, roll, same, pixels, mostMissed] : cases) {
+    const auto table = MakeTable(points);
     int missed = 0;
     for (int i = 0; i < pixels; ++i) {
       Bytes pixel(kInks), printed(kPrinted), single(kPrinted);
@@ -80,57 +87,9 @@ TEST_F(TablesOfManyInks, PassThroughBlackToTheInksOfDarkColours) {
   Bytes single(kPrinted), mixture{120, 0, 0, 130, 120, 0, 0};
   LinkPress::Lab wanted, printed;
   ASSERT_TRUE(press.FindInks(dark, single.data()) && press.Print(single.data(), wanted));
-  constexpr double kMostOff = 0.5, kMostChange = 0.25;
-  EXPECT_EQ(press.Correct(dark, kMostOff, kMostChange, mixture.data()), true);
+  EXPECT_TRUE(press.Correct(dark, mixture.data()));
   ASSERT_TRUE(press.Print(mixture.data(), printed));
   EXPECT_LT(Distance(printed, wanted), 2);
-}
-
-// Nearly all colours of a page lie beyond what dark board prints. Each single colour takes a long search
-// there, and the points of the table tell what lies between them.
-TEST_F(TablesOfManyInks, SearchLessOnDarkBoardThanOnWhite) {
-  struct CountingPress : TProcInk {
-    using TProcInk::TProcInk;
-    int DoFromXYZ(ColorIn xyz, std::span<double> device, double& quality,
-                  const FromXYZPar& par) const override {
-      ++searches;
-      return TProcInk::DoFromXYZ(xyz, device, quality, par);
-    }
-    mutable std::atomic<int> searches = 0;
-  };
-  const auto count = [&](double lightness) {
-    auto& books = *library->GetInkDatabase();
-    std::vector<InkHandle> inks;
-    for (const char* const ink : {"Cyan", "Magenta", "Yellow", "Black"})
-      inks.push_back(books.NewInkByName("process", ink));
-    for (const char* const ink : {"Orange", "Green"})
-      inks.push_back(books.NewInkByName("ClassicColors", ink));
-    const auto board = books.NewColorInk("lab", std::vector{lightness, 0.0, 0.0}, 1);
-    const auto press = std::make_shared<CountingPress>(
-        library, TProcInk::Inks{.inks = inks,
-                                .kInk = 3,
-                                .background = std::make_shared<TWFC>(std::make_shared<TBackground>(board))});
-    const Link link = Make(library->GetProcFac()->MakeProc(kCoated), press, {});
-    const std::vector<const std::uint8_t*> noCurves(kInks);
-    const GrowingTable table(link.par, TableLayout{.points = kPoints}, link.pipeline, noCurves,
-                             std::span<const std::uint8_t* const>());
-    constexpr int kPixels = 1000;
-    constexpr std::array kFrom{90, 0, 180, 40};  // greens, as close together as those of photographs
-    constexpr unsigned kRange = 60;
-    Bytes page(kInks * kPixels), printed(inks.size() * kPixels);
-    std::ranges::generate(page, [&, random = std::mt19937(1), i = 0]() mutable {
-      return std::uint8_t(kFrom[i++ % kInks] + random() % kRange);
-    });
-    press->searches = 0;
-    EXPECT_TRUE(table.Convert({.in = PlanesOf<const std::uint8_t>(page.data(), kInks),
-                               .inStep = kInks,
-                               .out = PlanesOf(printed.data(), inks.size()),
-                               .outStep = static_cast<std::ptrdiff_t>(inks.size()),
-                               .count = kPixels}));
-    return press->searches.load();
-  };
-  const int onWhite = count(95);
-  for (const double board : {69, 60, 20}) EXPECT_LT(count(board), onWhite / 2) << board;
 }
 
 // Colours that don't adapt to the board lie far beyond its inks: points tell less of what is between them.
@@ -160,7 +119,7 @@ TEST_F(TablesOfManyInks, PrintSingleColoursByAbsoluteIntentOnDarkBoard) {
     LinkPress::Lab ofTable, ofSingle;
     ASSERT_TRUE(press.FindInks(source, single.data()) && press.Print(single.data(), ofSingle) &&
                 press.Print(&printed[i * inks], ofTable));
-    missed += Distance(ofTable, ofSingle) > press.OnPaper(kSame);
+    missed += Distance(ofTable, ofSingle) > kSame;
   }
   EXPECT_LT(missed, kMostMissed * kPixels);
 }
@@ -173,15 +132,14 @@ TEST_F(TablesOfManyInks, CalculateNothingForPixelsThatTheyLeaveOut) {
   const auto in = PlanesOf<const std::uint8_t>(page.data(), kInks);
   const auto out = PlanesOf(printed.data(), kPrinted);
   const auto table = MakeTable();
-  const auto tellWedges = [&](const Bytes& hints) {
+  const auto countPoints = [&](const Bytes& hints) {
     EXPECT_TRUE(table->Convert({.in = in, .inStep = kInks, .out = out, .outStep = kPrinted, .count = 2},
                                hints.data()));
-    std::uint32_t wedges = 0;
-    if (const auto growth = table->TellGrowth()) std::memcpy(&wedges, growth->data(), sizeof wedges);
-    return wedges;
+    return table->TellGrowth().value_or("").size() / kBytesOfPoint;
   };
-  EXPECT_EQ(tellWedges({kLeftOut, kLeftOut}), 0U);
-  EXPECT_EQ(tellWedges({kLeftOut, kWritten}), 1U);
+  EXPECT_EQ(countPoints({kLeftOut, kLeftOut}), 0U);
+  // A pixel lies between five, and each of these halfway between two at most.
+  EXPECT_THAT(countPoints({kLeftOut, kWritten}), AllOf(Ge(5U), Le(15U)));
 }
 
 // Tables have only the points that pixels lie between.
@@ -202,6 +160,19 @@ TEST_F(TablesOfManyInks, PrintTheSameInWhateverOrderPixelsCome) {
   EXPECT_TRUE(oneByOne == together);
   ASSERT_TRUE(print(*table, 0, kPixels, oneByOne));
   EXPECT_TRUE(oneByOne == together) << "once more";
+
+  constexpr int kThreads = 4, kAtOnce = 50;
+  const auto shared = MakeTable();
+  std::vector<Bytes> byThreads(kThreads, Bytes(together.size()));
+  {
+    std::vector<std::jthread> threads;
+    for (int thread = 0; thread < kThreads; ++thread)
+      threads.emplace_back([&, thread] {
+        for (int done = 0; done < kPixels; done += kAtOnce)
+          print(*shared, (done + thread * kPixels / kThreads) % kPixels, kAtOnce, byThreads[thread]);
+      });
+  }
+  EXPECT_THAT(byThreads, Each(together));
 }
 
 // A file can be right by its digest and tell something else than this program keeps.
@@ -220,36 +191,24 @@ TEST_F(TablesOfManyInks, TakeOnlyWhatTheyHaveTold) {
   const auto table = MakeTable();
   const Bytes printed = print(*table);
   const std::string told = table->TellGrowth().value();
-  std::uint32_t wedges = 0;
-  std::memcpy(&wedges, told.data(), sizeof wedges);
-  ASSERT_GT(wedges, 2U);
-  std::vector<md_tetrab_wedge> its(wedges);
-  std::memcpy(its.data(), &told[4], wedges * sizeof its[0]);
+  ASSERT_GT(told.size(), 2 * kBytesOfPoint);
 
   const auto next = MakeTable();
-  const auto with = [&](std::size_t at, auto number) {
+  const auto with = [&](std::size_t at, std::uint32_t number) {
     std::string damaged = told;
     std::memcpy(&damaged[at], &number, sizeof number);
     return damaged;
   };
+  std::uint32_t second = 0;
+  std::memcpy(&second, &told[kBytesOfPoint], sizeof second);
   constexpr std::uint32_t kOnInput = 2 * kPoints - 1, kAll = kOnInput * kOnInput * kOnInput * kOnInput;
-  constexpr std::uint32_t kOrders = 24;
-  const std::size_t second = 4 + sizeof its[0], states = 4 + wedges * sizeof its[0],
-                    last = states - sizeof its[0];
   const std::pair<const char*, std::string> cases[]{
       {"nothing", ""},
-      {"no wedges", std::string(4, '\0')},
       {"cut", told.substr(0, told.size() - 1)},
       {"longer", told + '\0'},
-      {"one wedge less", with(0, wedges - 1)},
-      {"more wedges than bytes", with(0, ~0U)},
-      {"a wedge twice", with(second, its[0])},
-      {"wedges in another order", with(4, md_tetrab_wedge{its[1].part + 1, 0})},
-      {"a part behind the last one", with(last, kAll)},
-      {"a part at the edge, which is none", with(last, kAll - 1)},
-      {"an order that there isn't", with(last + 4, kOrders)},
-      {"a wedge that isn't known", with(states, '\0')},
-      {"a state that there isn't", with(states, '\4')},
+      {"a point twice", with(0, second)},
+      {"points in another order", with(0, second + 1)},
+      {"a point behind the last one", with(told.size() - kBytesOfPoint, kAll)},
   };
   for (const auto& [what, damaged] : cases) EXPECT_FALSE(next->Take(damaged)) << what;
   EXPECT_FALSE(next->TellGrowth()) << "nothing was taken";

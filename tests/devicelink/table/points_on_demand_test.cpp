@@ -16,7 +16,7 @@ using testing::ElementsAre;
 
 TEST(PointsOnDemand, MakeThoseAroundACellThatAreMissing) {
   md_tetrab table(3, 1, 4);
-  PointsOnDemand grid(table, 2, true);
+  PointsOnDemand grid(table, 2);
   std::vector<std::size_t> made;
   const auto make = [&](std::size_t point, std::span<std::uint8_t> vertices) {
     made.push_back(point);
@@ -34,7 +34,7 @@ TEST(PointsOnDemand, MakeThoseAroundACellThatAreMissing) {
 TEST(PointsOnDemand, AreMadeOnceForAllThreads) {
   constexpr int kPoints = 200, kThreads = 64;
   md_tetrab table(1, 1, kPoints);
-  PointsOnDemand grid(table, 1, true);
+  PointsOnDemand grid(table, 1);
   const auto make = [&](std::size_t point, std::span<std::uint8_t> vertices) {
     // A point that is made twice finds the first one.
     vertices[0] = static_cast<std::uint8_t>(table.vertices[point] + 1);
@@ -58,7 +58,7 @@ TEST(PointsOnDemand, AreMadeOnceForAllThreads) {
 TEST(PointsOnDemand, AreAddedWhileOthersReadAllTheTime) {
   constexpr int kThreads = 8, kReads = 5000;  // a second of them
   md_tetrab table(1, 1, 2);
-  PointsOnDemand grid(table, 1, true);
+  PointsOnDemand grid(table, 1);
   std::atomic<int> reads = 0;
   std::vector<std::jthread> readers;
   for (int i = 0; i < kThreads; ++i)

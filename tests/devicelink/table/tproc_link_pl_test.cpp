@@ -215,7 +215,6 @@ TEST_F(StoredTableLink, PrintsDarkGreysOfBrownBoardAsSingleColours) {
   for (int black = 200; black < 256; black += 2)
     ramp.insert(ramp.end(), {0, 0, 0, static_cast<std::uint8_t>(black)});
   // On the last steps before all three are solid, that happens within a part of a cell.
-  const std::size_t withoutBlack = ramp.size();
   for (int solid = 240; solid < 256; ++solid) {
     ramp.insert(ramp.end(), 3, static_cast<std::uint8_t>(solid));
     ramp.push_back(0);
@@ -228,7 +227,7 @@ TEST_F(StoredTableLink, PrintsDarkGreysOfBrownBoardAsSingleColours) {
     ASSERT_EQ(link->CalculateSamples(std::span(device).subspan(i, 4), exact), 0);
     ASSERT_EQ(board.ToLab(exact, expected, {}), 0);
     ASSERT_EQ(board.ToLab(std::span(printed).subspan(i, 4), lab, {}), 0);
-    EXPECT_LT(vect_distance(lab.data(), expected.data(), 3), i < withoutBlack ? 3 : 2)
+    EXPECT_LT(vect_distance(lab.data(), expected.data(), 3), 3)
         << static_cast<int>(ramp[i]) << ' ' << static_cast<int>(ramp[i + 3]);
   }
 }
@@ -292,68 +291,6 @@ TEST(LinkTableFile, IsReadOnlyWhereItsNumbersFitWhatIsThere) {
     std::string damaged = file;
     damaged[position] = damaged[position + 1] = '\x7f';
     EXPECT_FALSE(ReadLinkTable(damaged, 4, 4)) << what;
-  }
-}
-
-TEST(LinkTableFile, HasFineCellsOfItsTableAlone) {
-  LinkTable::Content content{.table = *md_tetrab_new(3, 4, 3)};
-  content.fine = {.cells = {1, 4}, .vertices = Bytes(2 * FineCells::CountVertices(3, 4) * 4, 7)};
-  std::ostringstream out;
-  WriteLinkTable(out, content, {});
-  const std::string file = std::move(out).str();
-  const auto read = ReadLinkTable(file, 3, 4);
-  ASSERT_TRUE(read);
-  EXPECT_EQ(read->fine.cells, content.fine.cells);
-  EXPECT_EQ(read->fine.vertices, content.fine.vertices);
-  const std::size_t count = file.size() - content.fine.vertices.size() - 12;
-  const struct {
-    std::size_t position;
-    char byte;
-  } cases[]{{count, 1}, {count, 3}, {count + 3, 127}, {count + 4, 4}, {count + 8, 5}, {count + 10, 1}};
-  for (const auto& [position, byte] : cases) {
-    std::string damaged = file;
-    damaged[position] = byte;
-    EXPECT_FALSE(ReadLinkTable(damaged, 3, 4)) << position - count << " is " << int{byte};
-  }
-}
-
-// Older programs have five points on each input of a cell between four inks, and three elsewhere.
-TEST(LinkTableFile, PrintsByTheFineCellsOfOlderPrograms) {
-  constexpr int kPoints = 3;
-  const auto bend = [](double byte) { return byte * byte / 255; };
-  for (const int inks : {3, 4}) {
-    LinkTable::Content content{.table = *md_tetrab_new(inks, 4, kPoints)};
-    const int onInput = FineCells::GetPoints(inks, 4);
-    std::vector<std::int32_t> index(inks);
-    std::uint32_t vertex = 0;
-    do {
-      std::uint8_t* const printed = md_tetrab_vertex_get(content.table, index.data());
-      for (int ink = 0; ink < inks; ++ink) printed[ink] = std::lround(bend(127.5 * index[ink]));
-      const std::uint32_t cell = vertex++;
-      if (std::ranges::count(index, kPoints - 1) > 0) continue;
-      content.fine.cells.push_back(cell);
-      for (std::size_t point = 0; point < FineCells::CountVertices(inks, 4); ++point) {
-        std::array<std::uint8_t, 4> own{};
-        for (int ink = inks, rest = static_cast<int>(point); ink-- > 0; rest /= onInput)
-          own[ink] = std::lround(bend(127.5 * (index[ink] + rest % onInput / (onInput - 1.0))));
-        content.fine.vertices.insert(content.fine.vertices.end(), own.begin(), own.end());
-      }
-    } while (md_tetrab_scan_vertex(content.table, index.data()));
-    std::ostringstream out;
-    WriteLinkTable(out, content, {});
-    auto read = ReadLinkTable(std::move(out).str(), inks, 4);
-    ASSERT_TRUE(read);
-    const LinkTable table(std::move(*read), {});
-    Bytes pixels, printed(4 * 256);
-    for (int i = 0; i < 256 * inks; ++i) pixels.push_back(static_cast<std::uint8_t>(i * (i % inks + 1)));
-    ASSERT_EQ(table.Convert({.in = PlanesOf(std::as_const(pixels).data(), inks),
-                             .inStep = inks,
-                             .out = PlanesOf(printed.data(), 4),
-                             .outStep = 4,
-                             .count = 256}),
-              0);
-    for (int i = 0; i < 256 * inks; ++i)  // the table alone would miss by up to 16
-      EXPECT_NEAR(printed[i / inks * 4 + i % inks], bend(pixels[i]), inks == 4 ? 2.5 : 5) << inks;
   }
 }
 

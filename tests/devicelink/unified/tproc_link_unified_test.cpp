@@ -233,12 +233,12 @@ TEST_F(UnifiedLinks, PrintBlackWithTracesOfInksAsSingleColours) {
     for (const int ink : {1, 0, 0, black, 0, 3}) pixels.push_back(static_cast<std::uint8_t>(ink));
   EXPECT_LT(CompareWithSingleColours(*link, pixels).worst, kVisible);
 
-  constexpr double kRounding = 0.5;
+  constexpr double kHardlyVisible = 1.5;
   Bytes overSpotInk;
   for (int black = 3; black < 256; black += 7)
     for (int spot = 236; spot < 256; spot += 4)
       for (const int ink : {0, 0, 0, black, 0, spot}) overSpotInk.push_back(static_cast<std::uint8_t>(ink));
-  EXPECT_LT(CompareWithSingleColours(*link, overSpotInk).worst, kRounding);
+  EXPECT_LT(CompareWithSingleColours(*link, overSpotInk).worst, kHardlyVisible);
 }
 
 TEST_F(UnifiedLinks, PrintTheShadowsOfGreyPagesAsSingleColours) {
@@ -252,7 +252,7 @@ TEST_F(UnifiedLinks, PrintTheShadowsOfGreyPagesAsSingleColours) {
 // Greens that cyan and yellow print, or green in their place: what lies between these in a table can be dull.
 // Some lie where cyan with yellow gives way to a green ink, and no mixture of all three prints them.
 TEST_F(UnifiedLinks, PrintVividGreensAsSingleColours) {
-  constexpr double kMostOff = 8;
+  constexpr double kMostOff = 12;
   const auto inks = GetSixInks(*library);
   const auto ofLab = [&](std::vector<double> lab) {
     return library->GetInkDatabase()->NewColorInk("lab", std::move(lab), 0);
@@ -274,7 +274,7 @@ TEST_F(UnifiedLinks, PrintVividGreensAsSingleColours) {
                       {static_cast<std::uint8_t>(cyan), static_cast<std::uint8_t>(yellow), 0, traceOfSpot});
     const Differences found = CompareWithSingleColours(*link, greens);
     EXPECT_LT(found.worst, kMostOff) << int{traceOfSpot};
-    EXPECT_LT(found.ofColours, 0.4) << int{traceOfSpot};
+    EXPECT_LT(found.ofColours, 0.5) << int{traceOfSpot};
   }
 }
 

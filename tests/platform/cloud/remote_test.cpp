@@ -135,6 +135,7 @@ TEST(RemoteRepository, IsNotWhateverAnswers) {
     const auto response = Ask(machine.Domain());
     EXPECT_EQ(response.status(), status) << answer.substr(0, 200);
     EXPECT_THAT(response.message(), Not(HasSubstr("<html>")));
+    EXPECT_EQ(response.message().find("a proxy") != std::string::npos, status == 413);
     EXPECT_EQ(machine.CountCalls(), 1) << answer.substr(0, 200);
   }
 }

@@ -26,8 +26,9 @@ constexpr int kInks = 5;
 
 TEST(LabBlackTable, CalculatesOnlyWhatColoursNeedAndOnce) {
   std::atomic<int> calculated = 0;
-  const LabBlackTable table(kInks, [&] {
-    return [&](const std::array<double, 3>& lab, double black, std::any& ofLab, std::span<float> inks) {
+  const LabBlackTable table(kInks, 1, [&] {
+    return [&](const std::array<double, 3>& lab, double black, std::any& ofLab, LabBlackTable::Known,
+               std::span<float> inks) {
       ++calculated;
       if (!ofLab.has_value()) ofLab = lab;
       const auto* const kept = std::any_cast<std::array<double, 3>>(&ofLab);
@@ -77,8 +78,8 @@ TEST(LabBlackTable, CalculatesOnlyWhatColoursNeedAndOnce) {
 
 TEST(LabBlackTable, AsksAgainForWhatFailed) {
   bool works = false;
-  const LabBlackTable table(1, [&] {
-    return [&](const auto&, double, std::any&, std::span<float> inks) {
+  const LabBlackTable table(1, 1, [&] {
+    return [&](const auto&, double, std::any&, auto, std::span<float> inks) {
       inks[0] = 7;
       return works;
     };
@@ -91,114 +92,30 @@ TEST(LabBlackTable, AsksAgainForWhatFailed) {
   EXPECT_EQ(ink, 7);
 }
 
-TEST(LabBlackTable, PrintsColoursBetweenOthersThatMixBadly) {
-  // One ink gives way to another within a cell. Both together would print something else, as tints do whose
-  // neighbours are beyond the inks.
-  constexpr float kFold = 50.6F, kHump = 30;
-  const auto inksOf = [](float l, std::span<float> inks) {
-    std::ranges::fill(inks, 0.0F);
-    inks[l < kFold ? 0 : 1] = 200;
-    inks[2] = std::max(0.0F, 4 * (kHump + 1 - std::abs(l - 31)) - 4 * kHump);
-  };
-  std::atomic<int> corrected = 0;
-  const auto correct = [&](std::span<const float> colour, std::span<float> mixture) {
-    ++corrected;
-    EXPECT_EQ(colour[3], 0) << "Colours with black tell nothing of those without.";
-    std::vector<float> own(mixture.size());
-    inksOf(colour[0], own);
-    const bool isMissed =
-        !std::ranges::equal(own, mixture, [](float a, float b) { return std::abs(a - b) < 1; });
-    std::ranges::copy(own, mixture.begin());
-    return isMissed;
-  };
-  const LabBlackTable table(
-      kInks,
-      [&] {
-        return [&](const auto& lab, double, std::any&, std::span<float> inks) {
-          inksOf(static_cast<float>(lab[0]), inks.first(kInks));
-          inks[kInks] = std::abs(lab[0] - 31) < 2 ? LabBlackTable::kBeyond : 0;
-          return true;
-        };
-      },
-      correct);
-  const float none = 0, lights[]{50.25F, 50.5F, 50.75F, 51.25F, 30.5F, 31, 31.25F, 90.5F};
-  for (const float light : lights) {
-    std::vector<float> found(kInks), own(kInks);
-    ASSERT_TRUE(table.Interpolate({&light, &none, &none, &none}, 1, found.data(), {}));
-    inksOf(light, own);
-    for (int ink = 0; ink < kInks; ++ink) EXPECT_NEAR(found[ink], own[ink], 0.02) << ink << " at " << light;
-  }
-  // What mixes well is left alone, and what is known isn't asked for again.
-  const int before = corrected;
-  float found[kInks];
-  for (const float light : {20.5F, 90.25F, 50.5F, 31.0F})
-    ASSERT_TRUE(table.Interpolate({&light, &none, &none, &none}, 1, found, {}));
-  EXPECT_EQ(corrected, before);
-}
-
-TEST(LabBlackTable, ExchangesBlackForThreeInksWithoutJumps) {
-  constexpr int kFourInks = 4;
-  constexpr float kLightness = 50, kSlope = 150, kSolid = 240, kStep = 0.05F;
-  const auto inksOf = [&](float l, std::span<float> inks) {
-    const float black = std::clamp(kSlope * (l - kLightness), 0.0F, kSolid);
-    std::ranges::fill(inks, kSolid - black);
-    inks[3] = black;
-  };
-  const LabBlackTable table(
-      kFourInks,
-      [&] {
-        return [&](const auto& lab, double, std::any&, std::span<float> inks) {
-          inksOf(static_cast<float>(lab[0]), inks.first(kFourInks));
-          inks[kFourInks] = LabBlackTable::kBeyond;
-          return true;
-        };
-      },
-      [&](std::span<const float> colour, std::span<float> mixture) {
-        inksOf(colour[0], mixture);
-        return true;
-      });
+TEST(LabBlackTable, PassesSteadilyFromOneSetOfInksToAnother) {
+  // One ink gives way to another. Both together would print too little, and get some of a third one.
+  constexpr float kLightness = 50.6F, kAmount = 200;
+  const LabBlackTable table(3, 4, [&] {
+    return [&](const auto& lab, double, std::any&, LabBlackTable::Known known, std::span<float> inks) {
+      if (known == LabBlackTable::Known::nothing) {
+        std::ranges::fill(inks, 0.0F);
+        inks[lab[0] < kLightness ? 0 : 1] = kAmount;
+      } else {
+        inks[2] = std::min(inks[0], inks[1]);
+      }
+      return true;
+    };
+  });
+  constexpr float kStep = 0.25, kSteepest = kAmount / 4 + 1;
   const float none = 0;
-  float before = 0;
-  for (float light = kLightness; light < kLightness + 4; light += kStep) {
-    std::array<float, kFourInks> found{};
-    ASSERT_TRUE(table.Interpolate({&light, &none, &none, &none}, 1, found.data(), {}));
-    EXPECT_LT(found[3] - before, 1.5F * kSlope * kStep) << light;
-    before = found[3];
+  std::array<float, 3> before{kAmount, 0, 0}, inks{};
+  for (float light = 40; light < 60; light += kStep) {
+    ASSERT_TRUE(table.Interpolate({&light, &none, &none, &none}, 1, inks.data(), {}));
+    EXPECT_NEAR(inks[0] + inks[1], kAmount, 0.1) << light;
+    EXPECT_NEAR(inks[2], std::min(inks[0], inks[1]), 0.1) << light;
+    for (int ink = 0; ink < 3; ++ink)
+      EXPECT_LE(std::abs(inks[ink] - before[ink]), kSteepest * kStep) << light;
+    before = inks;
   }
-}
-
-TEST(LabBlackTable, ListsColoursWhoseNeighboursPrintOthers) {
-  // Beyond the inks, one that takes over can print quite another colour, and so can a little of it.
-  constexpr float kStep = 50.6F;
-  for (const float amount : {200.0F, 10.0F}) {
-    SCOPED_TRACE(amount);
-    const auto inksOf = [=](float l, std::span<float> inks) {
-      std::ranges::fill(inks, 0.0F);
-      inks[l < kStep ? 0 : 1] = amount;
-    };
-    const auto correct = [&](std::span<const float> colour, std::span<float> mixture) {
-      inksOf(colour[0], mixture);
-      return BentCells::Corrected(true, {colour[0] < kStep ? 0.0F : 9.0F});
-    };
-    const LabBlackTable table(
-        kInks,
-        [&] {
-          return [&](const auto& lab, double, std::any&, std::span<float> inks) {
-            inksOf(static_cast<float>(lab[0]), inks.first(kInks));
-            inks[kInks] = LabBlackTable::kBeyond;
-            return true;
-          };
-        },
-        correct);
-    const std::vector<float> lights{50.25F, 50.55F, 51.25F, 50.65F}, none(lights.size());
-    std::vector<float> found(kInks * lights.size());
-    std::vector<std::uint32_t> steep;
-    const std::array<const float*, 4> planes{lights.data(), none.data(), none.data(), none.data()};
-    ASSERT_TRUE(table.Interpolate(planes, lights.size(), found.data(), {}, &steep));
-    EXPECT_EQ(steep, (std::vector<std::uint32_t>{1, 3}));
-    // Nobody knows more of them.
-    ASSERT_TRUE(table.Interpolate(planes, lights.size(), found.data(), {}));
-    for (std::size_t i = 0; i < lights.size(); ++i)
-      EXPECT_NEAR(found[kInks * i + (lights[i] < kStep ? 0 : 1)], amount, 0.1) << lights[i];
-  }
+  EXPECT_EQ(std::lround(inks[1]), std::lround(kAmount));
 }

@@ -106,22 +106,6 @@ TEST(LabTable, HoldsEntriesWithLFastestAndItsSidesBeyondThem) {
     for (int j = 0; j < 5; ++j) EXPECT_NEAR(results[5 * p + j], expected[p] + j, 1e-4);
 }
 
-TEST(LabTable, PrintsColoursBeyondTheInksWhoseNeighboursMixBadly) {
-  // A little of an ink that each other neighbour has, and no single colour between them.
-  constexpr float kLittle = 4;
-  LabToProcTable table(5, 2, 2, 2, 4);
-  std::ranges::fill(table.GetValues(), 0.0F);
-  for (std::size_t entry = 1; entry < table.GetNrEntries(); entry += 2)
-    table.GetValues()[5 * entry] = kLittle;
-  table.SetCorrection([](std::span<const float>, std::span<float> mixture) {
-    return BentCells::Corrected(std::exchange(mixture[0], 0.0F) != 0);
-  });
-  const std::array<float, 3> colour{51, 0, 0};
-  std::array<float, 5> inks;
-  table.Interpolate(colour.data(), inks.data(), 1);
-  EXPECT_EQ(inks[0], 0);
-}
-
 TEST(LabTable, AsksForEveryEntryUnlessApproximateAndStopsWhenTold) {
   std::size_t asked = 0;
   int answer = 0;

@@ -26,14 +26,12 @@ void ExpectTheSameEverywhere(std::size_t valuesOfPoint) {
   std::mt19937 random(1);
   const auto colours = std::make_unique<SparsePoints::Colours>();
   colours->count = 203;
-  colours->wantsApart = true;
   for (std::size_t i = 0; i < kPoints.size(); ++i)
     for (std::size_t p = 0; p < colours->count; ++p)
       colours->places[i][p] =
           static_cast<SparsePoints::Place>(random() % ((kPoints[i] - 1) * SparsePoints::kParts + 1));
 
   std::vector<float> first;
-  std::vector<std::uint8_t> areApart;
   OnEveryTarget([&] {
     for (const std::size_t mostMemory : {SIZE_MAX, std::size_t{0}}) {
       SparsePoints table(kPoints, valuesOfPoint, PagesOfTable::small, mostMemory);
@@ -51,10 +49,8 @@ void ExpectTheSameEverywhere(std::size_t valuesOfPoint) {
       for (int run = 0; run < 2; ++run) {
         ASSERT_TRUE(table.Interpolate(*colours, make));
         table.TakePixels(*colours, found.data());
-        const std::vector<std::uint8_t> apart(colours->areApart, colours->areApart + colours->count);
-        if (first.empty()) first = found, areApart = apart;
+        if (first.empty()) first = found;
         ASSERT_EQ(found, first);
-        ASSERT_EQ(apart, areApart);
       }
       EXPECT_GT(table.GetMemory(), 0U);
       table.Forget();

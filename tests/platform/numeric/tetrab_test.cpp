@@ -4,10 +4,7 @@
 
 #include <algorithm>
 #include <array>
-#include <atomic>
-#include <cmath>
 #include <cstring>
-#include <map>
 #include <numeric>
 #include <random>
 #include <span>
@@ -29,7 +26,7 @@ Bytes Expected(md_tetrab& table, const Bytes& pixel) {
   for (int i = 0; i < n; ++i) {
     while (index[i] < points - 2 && Coordinate(index[i] + 1, points) <= pixel[i]) ++index[i];
     const int start = Coordinate(index[i], points), width = Coordinate(index[i] + 1, points) - start;
-    weight[i] = ((pixel[i] - start) * ((65280 + width / 2) / width) + 128) / 256;
+    weight[i] = (510 * (pixel[i] - start) + width) / (2 * width);
   }
   std::iota(order.begin(), order.end(), 0);
   std::ranges::sort(order, std::greater(), [&](int i) { return weight[i]; });
@@ -205,70 +202,71 @@ TEST(ByteTable, TakesEachPixelFromATableOfItsOwn) {
   }
 }
 
-// Each pixel as a table of its wedge alone prints it. Those of wedges that aren't known are told, to come
-// again.
-TEST(ByteTable, TakesThePointsOfWedgesWhereTheseHaveTheirOwn) {
+// What a vertex holds matters to the pixels that have a share in it alone. These are told where it is
+// missing, and come out by their places once it is there; the others are right at once.
+TEST(ByteTable, TellsPixelsWhoseVerticesAreMissing) {
   constexpr std::size_t kCount = 1000;
+  const struct {
+    Shape shape;
+    bool isPacked, hasHints;
+  } cases[] = {{{3, 1, 5}, false, false},  {{3, 3, 65}, false, false}, {{3, 3, 9}, true, true},
+               {{4, 4, 31}, false, false}, {{4, 4, 7}, true, false},   {{4, 7, 31}, false, true},
+               {{4, 12, 4}, false, false}, {{4, 2, 16}, true, true}};
   std::mt19937 random(10);
-  for (const auto& shape : {Shape{3, 4, 33}, {4, 3, 9}, {4, 7, 16}}) {
+  for (const auto& [shape, isPacked, hasHints] : cases) {
+    SCOPED_TRACE(testing::PrintToString(shape));
     const auto [inputs, outputs, points] = shape;
-    const auto table = RandomTable(shape, random);
-    const Bytes curve = RandomBytes(256, random);
-    md_tetrab_LUT(*table, {}, std::array{curve.data()});
-    std::vector<std::unique_ptr<md_tetrab>> partTables;
-    for (int i = 0; i < 5; ++i) {
-      partTables.push_back(RandomTable({inputs, outputs, 3}, random));
-      md_tetrab_LUT(*partTables.back(), {}, std::array{curve.data()});
-    }
+    const int planes = std::max(inputs, outputs);
+    const std::ptrdiff_t step = isPacked ? planes : 1, distance = isPacked ? 1 : kCount;
+    Bytes pixels = RandomBytes(planes * kCount, random);
+    const Bytes hints = RandomBytes(kCount, random);
+    for (int plane = 0; plane < planes; ++plane)
+      for (std::size_t p = 0; p < kCount; ++p) {
+        std::uint8_t& byte = pixels[p * step + plane * distance];
+        if (p < 200) byte = byte < 128 ? 0 : 255;                              // on vertices
+        if (p > 250 && p < 800) byte = pixels[250 * step + plane * distance];  // flat
+      }
+    const auto convert = [&, outputs = outputs, hasHints = hasHints](const md_tetrab& table,
+                                                                     auto&... missing) {
+      Bytes image = pixels;  // in place
+      const auto out = PlanesOf(image.data(), planes, distance);
+      const std::vector<const std::uint8_t*> in(out.begin(), out.end());
+      md_tetrab_interp(table, in.data(), step, out.data(), step, kCount, hasHints ? hints.data() : nullptr,
+                       99.5, missing...);
+      return image;
+    };
 
-    const Bytes pixels = RandomBytes(inputs * kCount, random);
-    std::vector<std::atomic<md_tetrab_part*>> all(std::pow(2 * points - 1, inputs));
-    std::map<std::uint32_t, md_tetrab_part> parts;
-    std::vector<std::uint32_t> unknown;
-    std::vector<const std::uint8_t*> pointsOfUnknown;
-    Bytes expected(outputs * kCount);
-    for (std::size_t p = 0; p < kCount; ++p) {
-      std::uint32_t part = 0;
-      std::array<std::uint16_t, 4> places{}, inPart{};
-      std::array<const std::uint16_t*, 4> ofTable{}, ofPart{};
-      for (int i = 0; i < inputs; ++i) {
-        places[i] = table->positions[i][pixels[i * kCount + p]];
-        const int half = std::max(0, 2 * places[i] - 1) / 255;  // a point ends the part before it
-        part = part * (2 * points - 1) + half;
-        inPart[i] = static_cast<std::uint16_t>(2 * (2 * places[i] - 255 * half));
-        ofTable[i] = &places[i], ofPart[i] = &inPart[i];
-      }
-      const auto wedge = md_tetrab_wedge::At(*table, std::span(places).first(inputs));
-      EXPECT_EQ(wedge.part, part);
-      const std::uint32_t number = part + wedge.order;
-      const bool isOwn = number % 6 > 0;
-      const md_tetrab& its = isOwn ? *partTables[number % 6 - 1] : *table;
-      if (number % 7 > 0) {
-        parts[part].points.at(wedge.order) = its.vertices.data();
-        all[part] = &parts[part];
-      } else {
-        unknown.push_back(static_cast<std::uint32_t>(p));
-        pointsOfUnknown.push_back(isOwn ? its.vertices.data() : nullptr);
-      }
-      md_tetrab_interp(its, (isOwn ? ofPart : ofTable).data(), PlanesOf(&expected[p], outputs, kCount).data(),
-                       1);
+    md_tetrab whole(inputs, outputs, points, PointsOfTable::even), unmade = whole;
+    Fill(md_tetrab_dataptr(whole), random);
+    md_tetrab_unmake(unmade);
+    std::copy_n(unmade.vertices.begin(), outputs,
+                whole.vertices.begin());  // there, but looks as if it weren't
+    md_tetrab growing = whole, without = whole, with = whole;
+    for (std::size_t at = 0; at < md_tetrab_dataptr(whole).size(); at += outputs) {
+      if (at > 0 && random() % 8 > 0) continue;
+      std::copy_n(&unmade.vertices[at], outputs, &growing.vertices[at]);
+      std::fill_n(&without.vertices[at], outputs, 0);
+      std::fill_n(&with.vertices[at], outputs, 255);
     }
+    const Bytes expected = convert(whole), least = convert(without), most = convert(with);
+    std::vector<std::uint32_t> missing;
+    for (std::uint32_t p = 0; p < kCount; ++p)
+      if (least[p * step] != most[p * step]) missing.push_back(p);
+
     OnEveryTarget([&, inputs = inputs, outputs = outputs] {
       std::vector<std::uint32_t> numbers(kCount);
       std::vector<std::uint16_t> places(4 * kCount);
-      md_tetrab_parts told{.all = all.data(), .pixels = numbers.data(), .places = {}};
-      for (int i = 0; i < 4; ++i) told.places[i] = &places[i * kCount];
-      Bytes printed(outputs * kCount), again(outputs * unknown.size());
-      md_tetrab_interp(*table, PlanesOf(pixels.data(), inputs, kCount).data(), 1,
-                       PlanesOf(printed.data(), outputs, kCount).data(), 1, kCount, nullptr, 0, told);
-      ASSERT_EQ(told.count, unknown.size());
-      EXPECT_TRUE(std::ranges::equal(std::span(numbers).first(told.count), unknown));
+      md_tetrab_missing told{.pixels = numbers.data(), .places = {}};
+      std::ranges::copy(PlanesOf(places.data(), 4, kCount), told.places.begin());
+      Bytes image = convert(growing, told);
+      ASSERT_TRUE(std::ranges::equal(std::span(numbers).first(told.count), missing));
 
-      md_tetrab_interp(*table, told.places.data(), PlanesOf(again.data(), outputs, told.count).data(),
-                       told.count, pointsOfUnknown.data());
-      for (std::size_t i = 0; i < again.size(); ++i)
-        printed[i / told.count * kCount + unknown[i % told.count]] = again[i];
-      EXPECT_TRUE(printed == expected) << shape;
+      Bytes printed(outputs * told.count);
+      md_tetrab_interp(whole, told.places.data(), PlanesOf(printed.data(), outputs, told.count).data(),
+                       told.count);
+      for (std::size_t i = 0; i < printed.size(); ++i)
+        image[numbers[i % told.count] * step + i / told.count * distance] = printed[i];
+      EXPECT_TRUE(image == expected);
     });
   }
 }

@@ -20,7 +20,6 @@ class ConversionCurves : public testing::Test {
     return MakeByteTable([](double percent) { return percent < 50 ? 1.3 * percent : 30 + 0.7 * percent; });
   }
 
-  // The table of their link has points beside the tints that were measured.
   std::shared_ptr<TProc> MakeThreeSpots() const {
     TProcFac::Inks spots;
     for (const char* name : {"Red", "Orange", "Green"})
@@ -45,7 +44,10 @@ TEST_F(ConversionCurves, SimulateDotGainUnlessAnInkHasNone) {
             "TColTransf::InitConvert : Dgc file missing could not be loaded for strategy ");
 }
 
+// Tables need no correction unless the library wants them to be small.
 TEST_F(ConversionCurves, CorrectTheTintsOfSpotInksBeforeTheirDotGain) {
+  ASSERT_TRUE(SaveFile(library_.copy.root / "w/cmn/qor.cfg", "[resolutions]\nfastpri4=4\n"));
+  ASSERT_EQ(TQor_ReloadConfig(library_.handle), 0);
   CurveInput spot = green_, opaque = green_;
   spot.spotInk = green_.mapped;
   spot.channel = 2;

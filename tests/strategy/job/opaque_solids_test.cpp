@@ -23,7 +23,7 @@ TEST(OpaqueSolids, PrintCustomValuesInAllTheirChannels) {
             0);
 
   const InkHandle ink = library.Ink("ClassicColors", "Green");
-  const auto output = strategy->MakeOutputSpace(std::array{ink}, TColTransf::Mappings::applied);
+  const auto output = strategy->MakeOutputSpace(std::array{ink});
   ASSERT_TRUE(output);
   const auto all = FindOpaqueSolid(*strategy, {By::customValues, ink}, *output, {});
   ASSERT_TRUE(all);
@@ -52,7 +52,7 @@ TEST(OpaqueSolids, TakeTheValuesOfATableForTheInksThatAreFree) {
                      {kSevenInks, {true, false, true, true, false, true, false}, {c, 0, m, y, 0, k, 0}}};
   for (const auto& [destination, inkMask, solid] : cases) {
     const auto strategy = library.New(kCoated, destination);
-    const auto output = strategy->MakeOutputSpace(std::array{ink}, TColTransf::Mappings::applied);
+    const auto output = strategy->MakeOutputSpace(std::array{ink});
     ASSERT_TRUE(output);
     EXPECT_EQ(FindOpaqueSolid(*strategy, {By::conversionTable, ink, table}, *output, inkMask), solid);
     // Without such a table the ink is converted by its colour.
@@ -86,7 +86,7 @@ TEST(OpaqueSolids, PrintWithTheInksThatMayPrintInTheJob) {
   for (const auto& [what, source, option, values] : cases) {
     const auto strategy = library.New(kCoated, kUncoated, TQor::ColTransfType::Orlend);
     ASSERT_EQ(strategy->AdvItemAdd(-1, {.ink = source.ink->GetInkInfo(), .values = values}, option), 0);
-    const auto output = strategy->MakeOutputSpace(std::array{source.ink}, TColTransf::Mappings::applied);
+    const auto output = strategy->MakeOutputSpace(std::array{source.ink});
     ASSERT_TRUE(output);
     const auto free = FindOpaqueSolid(*strategy, source, *output, {}),
                barred = FindOpaqueSolid(*strategy, source, *output, inkMask);
@@ -104,7 +104,7 @@ TEST(OpaqueSolids, ComeAsNearToTheColourAsTheInksCan) {
   for (const auto match : {TQor::ColTransfMatch::Inks, TQor::ColTransfMatch::Solids}) {
     const auto strategy = library.New();
     strategy->SetInksOrSolidsMatch(match);
-    const auto output = strategy->MakeOutputSpace(std::array{ink}, TColTransf::Mappings::ignored);
+    const auto output = strategy->MakeOutputSpace(std::array{ink});
     ASSERT_TRUE(output);
     const auto solid = FindOpaqueSolid(*strategy, {By::smallestDeltaE, ink}, *output, {});
     ASSERT_TRUE(solid);

@@ -7,6 +7,7 @@
 #include "platform/cloud/local/people.h"
 #include "platform/cloud/local/rights.h"
 #include "platform/cloud/local/storage.h"
+#include "platform/text/fold.h"
 #include "platform/text/messages.h"
 #include "platform/text/words.h"
 
@@ -73,6 +74,8 @@ std::optional<UbaInfo> Administration::AddAccount(const std::string& name, const
   account.companyCode = ToUtf8(companyCode);
   account.accountName = ToUtf8(name);
   const bool done = Transact([&](Database& database) {
+    for (const Account& known : ListAllAccounts(database))
+      if (EqualsCi(known.accountName, account.accountName)) return void(account = known);
     Change(database, "INSERT INTO account VALUES (?, ?, ?, ?, ?)", account.accountId, account.repositoryId,
            account.companyCode, account.accountName, std::int64_t{standardColorData});
     AddRoot(database, account.accountId);
@@ -84,8 +87,10 @@ std::optional<std::string> Administration::AddPrincipal(UserType type, const std
                                                         const std::string& lastName, const std::string& email,
                                                         const std::string& equipmentType) {
   if (type != UserType::User && type != UserType::Equipment) return std::nullopt;
-  const std::string id = RandomId();
+  std::string id = RandomId();
   const bool done = Transact([&](Database& database) {
+    for (const Person& known : Local::ListPeople(database))
+      if (!email.empty() && EqualsCi(known.user.email, ToUtf8(email))) return void(id = known.user.id);
     Change(database, "INSERT INTO principal VALUES (?, ?, ?, ?, ?, ?)", id, static_cast<std::int64_t>(type),
            ToUtf8(firstName), ToUtf8(lastName), ToUtf8(email), ToUtf8(equipmentType));
   });

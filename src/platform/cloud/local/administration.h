@@ -28,6 +28,7 @@ class Administration {
   static std::optional<Administration> Open(const std::string& folder);
   static std::optional<Administration> Open(std::shared_ptr<Storage> storage);  // likewise
 
+  // Where there is an account of that name, or a user of that address, the next two answer it.
   std::optional<UbaInfo> AddAccount(const std::string& name, const std::string& companyCode,
                                     bool standardColorData = false);
   // A user or a piece of equipment; the groups are there with the account.

@@ -326,9 +326,9 @@ class Reader {
   }
 
   // Empty when there are no more.
-  std::vector<FoundNode> Next(std::size_t most) {
+  std::vector<FoundNode> Next() {
     std::vector<FoundNode> nodes;
-    while (nodes.size() < most && !isDone_) {
+    while (nodes.size() < Batch::kMost && !isDone_) {
       if (!rows_) Ask();
       if (rows_->Next()) {
         ++read_;
@@ -465,7 +465,7 @@ Hits Search(Database& database, Pages& pages, const std::vector<View>& views, co
   // Others may have added more since the matches were counted: the last page looks for itself.
   const auto isDone = [&] { return std::cmp_greater_equal(hits.size(), limit) && page.matches < page.total; };
   while (!isDone()) {
-    const auto nodes = reader.Next(Batch::kMost);
+    const auto nodes = reader.Next();
     if (nodes.empty()) break;
     Batch batch(database, nodes, Batch::For::test);
     for (std::size_t i = 0; i < nodes.size() && !isDone(); ++i) {

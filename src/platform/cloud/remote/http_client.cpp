@@ -221,7 +221,9 @@ End Explain(CURL* handle, Reply& reply) {
   if (reply.status >= 400 && type && std::string_view(type).starts_with("text/plain")) return End::Answered;
   const int status = reply.status;
   const bool isRefusal = status >= 400 && status < 500 && status != 404;  // no object is gone for that
-  reply = {isRefusal ? status : 503, "No repository answers, but HTTP status " + std::to_string(status)};
+  const char* const reason = status == 413 ? ": a proxy in front of it refuses requests of that size" : "";
+  reply = {isRefusal ? status : 503,
+           "No repository answers, but HTTP status " + std::to_string(status) + reason};
   if (status == 504) return End::Unreached;  // from there: a proxy has waited in vain
   constexpr int kPassing[] = {408, 502, 503};
   return std::ranges::count(kPassing, status) ? End::Lost : End::Refused;
@@ -339,7 +341,8 @@ Reply SendUntilAnswered(const Address& address, const std::string& server, const
 }
 
 Reply Send(const std::string& text, const Message& message) {
-  if (!Curl().failure.empty()) return {503, Curl().failure};
+  if (const std::string& failure = Curl().GetFailure(); !failure.empty())
+    return {503, "No server can be reached: " + failure};
   const Address address(Curl().url(), Curl().url_cleanup);
   Curl().url_set(address.get(), CURLUPART_URL, text.c_str(), CURLU_DEFAULT_SCHEME);  // https
   const std::string refusal = RefusalOf(address);

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cmath>
 #include <numbers>
-#include <optional>
 
 #include "platform/text/fold.h"
 #include "platform/text/numbers.h"
