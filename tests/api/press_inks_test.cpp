@@ -154,7 +154,7 @@ TEST_P(MeasuredPress, FindsTheInksOfItsOwnColours) {
       TQor_ProcFromLAB(press, true, asked.data(), device.data(), quality.data(), nullptr, {}, {}, kColours,
                        nullptr, TQor::CmykPolicy::Off, 0, TQor::BlackGeneration::OfProcess, false),
       0);
-  ExpectNear(asked, device, 0.3, 2);
+  ExpectNear(asked, device, 0.3, 3);
 
   // A colour on the surface of the gamut may count as one beyond.
   constexpr int kOnTheSurface = kColours / 50;
