@@ -139,7 +139,8 @@ TEST_F(LibrarySettings, ShowOnPagesWhatCanBePrinted) {
                 inks->NewInkByName("ClassicColors", "Orange")},
        .base = Find(kPress)});
   const TQor::ProcLinkPar overLab{.unified = true},
-      toInks{.unified = true, .unifiedMode = TQor::UnifiedMode::DeviceValues};
+      toInks{.unified = true, .unifiedMode = TQor::UnifiedMode::DeviceValues},
+      withSolid{.unified = true, .solids = {{}, {}, {1, 0.4, 0, 1}}};
   const struct {
     std::shared_ptr<TProc> source;
     const char* destination;
@@ -150,7 +151,8 @@ TEST_F(LibrarySettings, ShowOnPagesWhatCanBePrinted) {
                {Find(kScreen), "CMYKOGV_ClassicColors", {}, {60, 70, 80}, {255, 0, 0}},
                {Find(kScreen), kInks, {}, {60, 70, 80}, {255, 0, 0}},
                {page, "Uncoated press.icc", overLab, {60, 0, 30}, {0, 0, 255}},
-               {page, "Sample press", toInks, {60, 0, 30}, {0, 0, 255}}};
+               {page, "Sample press", toInks, {60, 0, 30}, {0, 0, 255}},
+               {page, "Sample press", withSolid, {60, 0, 30}, {0, 0, 255}}};
   for (const int marked : {0, 1, 2}) {
     Set(Settings::kVisualizeGamut, marked);
     for (const auto& [source, destination, request, printable, beyond] : cases) {
@@ -159,12 +161,15 @@ TEST_F(LibrarySettings, ShowOnPagesWhatCanBePrinted) {
       EXPECT_EQ(IsMarked(PrintPixel(link, printable)), marked == 2);
       EXPECT_EQ(IsMarked(PrintPixel(link, beyond)), marked == 1);
       EXPECT_FALSE(IsMarked(PrintPixel(link, std::vector<std::uint8_t>(beyond.size()))));
-      const Values colour(beyond.begin(), beyond.end());
-      Values single(link->GetProcLinkPar().destination->GetNrInks());
-      ASSERT_EQ(
-          link->ConvertHostValues(colour.data(), std::ssize(colour), single.data(), std::ssize(single), 1),
-          0);
-      EXPECT_FALSE(IsMarked(single));
+      std::vector<std::uint8_t> single(link->GetProcLinkPar().destination->GetNrInks());
+      ASSERT_EQ(link->GetConverter(TProcLink::Use::singleColours)
+                    ->Convert({.in = PlanesOf(printable.data(), std::ssize(printable)),
+                               .inStep = 1,
+                               .out = PlanesOf(single.data(), std::ssize(single)),
+                               .outStep = 1,
+                               .count = 1}),
+                0);
+      EXPECT_FALSE(IsMarked({single.begin(), single.end()}));
     }
   }
 }

@@ -187,7 +187,7 @@ std::shared_ptr<const LinkConverter> TProcLinkUnified::ComputeTablesOfColours() 
   auto pipeline = GetPipeline();
   if (!pipeline || !HasFewEnoughInks()) return nullptr;
   auto tables = std::make_shared<UnifiedTables>(
-      MakeGrid(), MakeInkPoints(std::move(pipeline), par),
+      MakeGrid(), MakeInkPoints(std::move(pipeline), par, LinkPipeline::Marks::none),
       UnifiedTables::Settings{.outputs = static_cast<std::size_t>(par.destination->GetNrInks()),
                               .encoding = par.encoding,
                               .labToProc = nullptr,

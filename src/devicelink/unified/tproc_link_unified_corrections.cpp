@@ -3,6 +3,8 @@
 #include "devicelink/unified/tproc_link_unified.h"
 #include "devicelink/unified/unified_tables.h"
 #include "ink/tprocunified.h"
+#include "library/tconfig.h"
+#include "library/tlibrary.h"
 
 // Only while the tables give their inks uncorrected.
 std::optional<ColorCleaner> TProcLinkUnified::MakeCleaner(const UnifiedTables& tables) {
@@ -44,7 +46,9 @@ bool TProcLinkUnified::AddCorrections(UnifiedTables& tables) {
     if (!cleaner) return false;
     tables.SetCleaner(std::move(*cleaner));
   }
-  return AddSolidCorrection(tables);
+  // Pages that show what can be printed show it of solids, too.
+  const bool isMarked = GetSetting(*GetLibrary(), Settings::kVisualizeGamut) != 0;
+  return isMarked || AddSolidCorrection(tables);
 }
 
 bool TProcLinkUnified::AddSolidCorrection(UnifiedTables& tables) {

@@ -18,7 +18,8 @@ struct TWFC;
 // Points of Lab. Nothing when the source cannot convert.
 std::optional<PointColours> MakeLabPoints(const TProcLinkPar& par);
 // Points of inks, by the exact way.
-PointColours MakeInkPoints(std::shared_ptr<const LinkPipeline> pipeline, const TProcLinkPar& par);
+PointColours MakeInkPoints(std::shared_ptr<const LinkPipeline> pipeline, const TProcLinkPar& par,
+                           LinkPipeline::Marks marks = LinkPipeline::Marks::ofLibrary);
 // Null when more than that counts, and when a process cannot convert.
 std::shared_ptr<const InksOfLabAndBlack> MakeInksOfLabAndBlack(std::shared_ptr<const LinkPipeline> pipeline,
                                                                const TProcLinkPar& par);

@@ -1,7 +1,6 @@
 #include "platform/numeric/bytes.h"
 
 #include <algorithm>
-#include <cstring>
 #include <optional>
 
 #undef HWY_TARGET_INCLUDE
