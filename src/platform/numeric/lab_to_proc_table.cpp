@@ -24,8 +24,10 @@ std::size_t LabToProcTable::GetNrEntries() const {
 
 std::vector<float> LabToProcTable::GetValues() const {
   std::vector<float> values(GetNrEntries() * outputs_);
-  for (std::size_t entry = 0; entry < GetNrEntries(); ++entry)
-    entries_.Find(static_cast<std::uint32_t>(entry), std::span(values).subspan(entry * outputs_, outputs_));
+  for (std::uint32_t entry = 0; entry < GetNrEntries(); ++entry) {
+    const auto inks = std::span(values).subspan(std::size_t{entry} * outputs_, outputs_);
+    if (!entries_.Find(entry, inks) && Mix(entry)) entries_.Find(entry, inks);
+  }
   return values;
 }
 
@@ -42,7 +44,7 @@ void LabToProcTable::Interpolate(std::array<const float*, 3> planes, float* out,
       const auto& [start, step, entries] = axes_[i];
       SparsePoints::FindPlaces(planes[i] + first, colours.count, start, step, entries, colours.places[2 - i]);
     }
-    entries_.Interpolate(colours, [](std::uint32_t) { return false; });
+    entries_.Interpolate(colours, [this](std::uint32_t entry) { return Mix(entry); });
     entries_.TakePixels(colours, out + first * outputs_);
   }
 }
@@ -96,72 +98,42 @@ int LabToProcTable::Ask(const LabToDevice& labToDevice, std::span<const std::uin
   return 0;
 }
 
-// For each entry of an axis the two around it that are always exact.
-std::vector<LabToProcTable::Between> LabToProcTable::FindExact(const Axis& axis) const {
-  std::vector<Between> all;
-  for (int i = 0; i < axis.entries; ++i) {
-    const int lower = i / reduction_ * reduction_, upper = std::min(lower + reduction_, axis.entries - 1);
-    all.push_back({lower, upper, upper > lower ? double(i - lower) / (upper - lower) : 0});
-  }
-  return all;
-}
-
-// Takes a row along L from the four around it, but for entries that are exact.
-void LabToProcTable::InterpolateRow(std::span<const Between> alongL,
-                                    std::span<const std::uint32_t, 4> corners,
-                                    std::span<const double, 4> shares, const Row& exact,
-                                    std::vector<double>& mixed) {
-  std::vector<float> inks(outputs_);
-  for (std::uint32_t l = 0; l < alongL.size(); ++l) {
-    if (!alongL[l].IsExact()) continue;
-    double* const sums = &mixed[std::size_t{l} * outputs_];
-    std::fill_n(sums, outputs_, 0.0);
-    for (int c = 0; c < 4; ++c) {
-      entries_.Find(corners[c] + l, inks);
-      for (int j = 0; j < outputs_; ++j) sums[j] += shares[c] * inks[j];
+// Of the entries around it that are always exact.
+bool LabToProcTable::Mix(std::uint32_t entry) const {
+  const auto index = IndexOf(entry);
+  std::vector<float> inks(outputs_), corner(outputs_);
+  for (int k = 0; k < 8; ++k) {
+    float share = 1;
+    std::uint32_t number = 0;
+    for (int i = 0; i < 3; ++i) {
+      const int lower = index[i] / reduction_ * reduction_,
+                upper = std::min(lower + reduction_, axes_[i].entries - 1);
+      const bool isUpper = (k >> i & 1) != 0;
+      const float above =
+          upper > lower ? static_cast<float>(index[i] - lower) / static_cast<float>(upper - lower) : 0;
+      share *= isUpper ? above : 1 - above;
+      number += (isUpper ? upper : lower) * entries_.GetStep(2 - i);
     }
+    if (!entries_.Find(number, corner)) return false;
+    for (int j = 0; j < outputs_; ++j) inks[j] += share * corner[j];
   }
-  for (int l = 0; l < std::ssize(alongL); ++l) {
-    if (exact.Has(l, alongL[l])) continue;
-    const double *const lower = &mixed[alongL[l].lower * outputs_], *const upper =
-                                                                        &mixed[alongL[l].upper * outputs_];
-    for (int j = 0; j < outputs_; ++j)
-      inks[j] = static_cast<float>(lower[j] + alongL[l].fraction * (upper[j] - lower[j]));
-    entries_.Set(exact.first + l, inks);
-  }
+  entries_.Set(entry, inks);
+  return true;
 }
 
 int LabToProcTable::FillTable(const std::vector<std::array<double, 3>>& points,
                               const LabToDevice& labToDevice, bool approximate, int intermediate) {
   const auto [l, a, b] = axes_;
-  const auto alongL = FindExact(l), alongA = FindExact(a), alongB = FindExact(b);
-  const Range everything{0, l.entries - 1};
-  const auto near =
-      approximate ? RangesNear(points, intermediate) : std::vector<Range>(a.entries * b.entries, everything);
-  const auto rowAt = [&](int ia, int ib) {
-    return Row{.first = ia * entries_.GetStep(1) + ib * entries_.GetStep(0),
-               .near = near[ib * a.entries + ia],
-               .hasNodes = alongA[ia].IsExact() && alongB[ib].IsExact()};
-  };
-
+  const auto near = approximate ? RangesNear(points, intermediate)
+                                : std::vector<Range>(a.entries * b.entries, {0, l.entries - 1});
+  const auto isExact = [&](const Axis& axis, int i) { return i % reduction_ == 0 || i == axis.entries - 1; };
   std::vector<std::uint32_t> exact;
-  for (int ib = 0; ib < b.entries; ++ib)
-    for (int ia = 0; ia < a.entries; ++ia) {
-      const Row row = rowAt(ia, ib);
-      for (int il = 0; il < l.entries; ++il)
-        if (row.Has(il, alongL[il])) exact.push_back(static_cast<std::uint32_t>(row.first + il));
-    }
-  if (const int stop = Ask(labToDevice, exact); stop || !approximate) return stop;
-
-  std::vector<double> mixed(std::size_t(l.entries) * outputs_);
-  for (int ib = 0; ib < b.entries; ++ib)
-    for (int ia = 0; ia < a.entries; ++ia) {
-      const Between &inA = alongA[ia], &inB = alongB[ib];
-      const std::uint32_t corners[] = {rowAt(inA.lower, inB.lower).first, rowAt(inA.upper, inB.lower).first,
-                                       rowAt(inA.lower, inB.upper).first, rowAt(inA.upper, inB.upper).first};
-      const double shares[] = {(1 - inA.fraction) * (1 - inB.fraction), inA.fraction * (1 - inB.fraction),
-                               (1 - inA.fraction) * inB.fraction, inA.fraction * inB.fraction};
-      InterpolateRow(alongL, corners, shares, rowAt(ia, ib), mixed);
-    }
-  return 0;
+  for (int ib = 0, entry = 0; ib < b.entries; ++ib)
+    for (int ia = 0; ia < a.entries; ++ia)
+      for (int il = 0; il < l.entries; ++il, ++entry) {
+        const Range& range = near[ib * a.entries + ia];
+        if ((range.first <= il && il <= range.last) || (isExact(l, il) && isExact(a, ia) && isExact(b, ib)))
+          exact.push_back(entry);
+      }
+  return Ask(labToDevice, exact);
 }
