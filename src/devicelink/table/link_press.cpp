@@ -37,12 +37,6 @@ void LinkPress::Mix(const std::uint8_t* a, const std::uint8_t* b, std::span<std:
   }
 }
 
-int LinkPress::FindMostChange(const std::uint8_t* a, const std::uint8_t* b) const {
-  int most = 0;
-  for (std::size_t ink = 0; ink < Inks(); ++ink) most = std::max(most, std::abs(a[ink] - b[ink]));
-  return most;
-}
-
 bool LinkPress::Correct(std::span<const double> source, std::uint8_t* point) {
   Lab asked, printed;
   if (!FindColour(source, asked) || !Print(point, printed)) return false;
@@ -71,22 +65,16 @@ bool LinkPress::CorrectTo(const std::uint8_t* single, std::uint8_t* point) {
                {.ofEach = kMostChange, .isOfAnyBlack = black >= 0 && single[black] != point[black]});
 }
 
-bool LinkPress::ChangeInks(const Lab& lab, std::uint8_t* point,
-                           std::optional<LinkProcesses::MostChange> most) {
-  for (std::size_t ink = 0; ink < Inks(); ++ink) device_[ink] = 1 - point[ink] / 255.0;
-  if (!processes_.ChangeInks(lab, device_, most)) return false;
-  for (std::size_t ink = 0; ink < Inks(); ++ink)
-    point[ink] = static_cast<std::uint8_t>(std::lround(255 * (1 - device_[ink])));
-  return true;
-}
-
 bool LinkPress::Reach(const Lab& lab, std::uint8_t* point, const LinkProcesses::MostChange& most) {
   constexpr int kMostSteps = 3;
+  constexpr double kSame = 0.3;  // the Lab difference that bytes make
   Lab printed;
   for (int i = 0; i < kMostSteps; ++i) {
     if (!Print(point, printed)) return false;
     if (Distance(printed, lab) <= kSame) break;
-    if (!ChangeInks(lab, point, most)) return false;
+    if (!processes_.ChangeInks(lab, device_, most)) return false;
+    for (std::size_t ink = 0; ink < Inks(); ++ink)
+      point[ink] = static_cast<std::uint8_t>(std::lround(255 * (1 - device_[ink])));
   }
   return true;
 }

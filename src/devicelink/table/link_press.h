@@ -2,7 +2,6 @@
 
 #include <array>
 #include <cstdint>
-#include <optional>
 #include <span>
 #include <vector>
 
@@ -14,10 +13,6 @@ class TProc;
 class LinkPress {
  public:
   using Lab = std::array<double, 3>;
-  // Up to so many inks change steadily from colour to colour.
-  static constexpr std::size_t kFewInks = 4;
-  // The Lab difference that bytes make.
-  static constexpr double kSame = 0.3;
 
   // The pipeline outlives it.
   explicit LinkPress(const LinkPipeline& pipeline);
@@ -31,8 +26,6 @@ class LinkPress {
   bool Print(const std::uint8_t* inks, Lab& lab);
   // As tables mix both. What is left of one ink goes to the next, so that all together keep their limit.
   static void Mix(const std::uint8_t* a, const std::uint8_t* b, std::span<std::uint8_t> mixture);
-  // By how much the ink differs that does most.
-  int FindMostChange(const std::uint8_t* a, const std::uint8_t* b) const;
 
   // A mixture that prints another colour than the single one of the source becomes what this prints. Its inks
   // change as little as they can, and none by much more than a quarter of the solid: where one set takes the
@@ -41,10 +34,7 @@ class LinkPress {
   // The same towards inks that are known.
   bool CorrectTo(const std::uint8_t* single, std::uint8_t* point);
 
-  // Prints the colour as far as these inks reach it, changed as LinkProcesses tells.
-  bool ChangeInks(const Lab& lab, std::uint8_t* point, std::optional<LinkProcesses::MostChange> most = {});
-  // The same for a colour that may be far from it, where one look at the slopes doesn't do. The most is that
-  // of each step.
+  // Prints the colour as far as these inks reach it, by some steps that change them so much at most.
   bool Reach(const Lab& lab, std::uint8_t* point, const LinkProcesses::MostChange& most);
 
  private:
