@@ -1,5 +1,5 @@
 // What measured sheets do to later jobs when an operator or an instrument has misread them, on presses that
-// run otherwise on each day.
+// run otherwise on each day, with any board.
 //
 //   bench_misread_sheets [SHEETS [NAME [SEED]]]    so many of each kind (20), of what has this in its name
 //
@@ -39,7 +39,6 @@ using Labs = std::vector<LabColour>;
 using Device = std::vector<double>;
 using Differences = std::vector<double>;
 
-constexpr const char* kProcess = "Sample press";
 constexpr double kNoise = 0.3;
 constexpr int kMostNamed = 10;
 
@@ -49,10 +48,31 @@ Device DeviceOf(std::span<const double> percents) {
   return device;
 }
 
-Press RollPress(Dice& dice) {
+// White, brown, blue and grey ones, from a lightness of 97 down to 45. Each has a process.
+struct Board {
+  const char* process;
+  double paper, brown;
+};
+constexpr Board kBoards[]{{"White", 1.04, 0}, {"Cream", 0.9, 0.6},  {"Blue", 0.6, -0.6},
+                          {"Grey", 0.45, 0},  {"Kraft", 0.35, 0.7}, {"Dark", 0.17, 0.2}};
+
+const Board& RollBoard(Dice& dice) { return kBoards[dice.Below(std::size(kBoards))]; }
+
+Press RollPress(const Board& board, Dice& dice) {
   return Press("cmyk", {.gain = dice.Between(0.08, 0.2),
-                        .paper = dice.Between(0.97, 1.02),
+                        .paper = board.paper * dice.Between(0.98, 1.02),
+                        .brown = board.brown,
                         .density = dice.Between(0.9, 1.1)});
+}
+
+void MakeProcesses(TLibrary& library) {
+  for (const auto& [name, paper, brown] : kBoards) {
+    const TCgats table(Measure(Press("cmyk", {.gain = 0.14, .paper = paper, .brown = brown}),
+                               FullGrid(4, {0, 10, 25, 40, 60, 80, 100})));
+    Require(library.GetProcFac()->MakeProcFromCGATS({.tables = {&table}, .name = name}, nullptr, nullptr) !=
+                nullptr,
+            "A board has no process.");
+  }
 }
 
 TCgats::Lists ListsOf(const Patches& patches, const Labs& sheet) {
@@ -167,10 +187,11 @@ Differences Compare(TProc& process, const Press& press, TProcRefinement* refinem
 Outcome UseRefinement(const std::shared_ptr<TLibrary>& library, Dice& dice, const Patches& chart,
                       const Misread& misread,
                       const std::function<bool(TProcRefinement&, const Labs& sheet)>& takes) {
-  const Press press = RollPress(dice);
+  const Board& board = RollBoard(dice);
+  const Press press = RollPress(board, dice);
   TProcRefinement refinement(library, {.inks = 4});
-  refinement.InitForProfile(kProcess, false, "", "");
-  const auto process = library->GetProcFac()->MakeProc(kProcess);
+  refinement.InitForProfile(board.process, false, "", "");
+  const auto process = library->GetProcFac()->MakeProc(board.process);
   Labs sheet = Measure(press, chart, dice);
   misread(sheet);
   Outcome outcome{.without = Compare(*process, press, nullptr), .with = {}};
@@ -201,21 +222,20 @@ Outcome UseToneCurves(const std::shared_ptr<TLibrary>& library, Dice& dice, cons
   });
 }
 
-// The steps of a host: each chart is printed through what those before have found. On white, brown and blue
-// boards, with four to seven inks, which may lose colour again before their solids, as all together may.
+// The steps of a host: each chart is printed through what those before have found. With four to seven inks,
+// which may lose colour again before their solids, as all together may.
 struct LimitedPress {
   explicit LimitedPress(Dice& dice) {
     constexpr std::pair<TQor::InkSet, const char*> kInkSets[]{{TQor::InkSet::CMYK, "cmyk"},
                                                               {TQor::InkSet::CMYKO, "cmyko"},
                                                               {TQor::InkSet::CMYKOG, "cmykog"},
                                                               {TQor::InkSet::CMYKOGV, "cmykogv"}};
-    constexpr std::pair<double, double> kBoards[]{{1, 0}, {0.9, 0.6}, {0.6, -0.6}};
     const char* letters;
     std::tie(inkSet, letters) = kInkSets[dice.Below(std::size(kInkSets))];
-    const auto [paper, brown] = kBoards[dice.Below(std::size(kBoards))];
+    const Board& board = RollBoard(dice);
     press = Press(letters, {.gain = dice.Between(0.08, 0.2),
-                            .paper = paper * dice.Between(0.97, 1.02),
-                            .brown = brown,
+                            .paper = board.paper * dice.Between(0.98, 1.02),
+                            .brown = board.brown,
                             .density = dice.Between(0.9, 1.1),
                             .mostOfInk = {{'c', dice.Between(0.7, 1.1)}, {'k', dice.Between(0.8, 1.2)}},
                             .mostInk = dice.Between(2.8, 4.5)});
@@ -290,7 +310,7 @@ template <Order order, int... amounts>
 Outcome UsePresses(const std::shared_ptr<TLibrary>& library, Dice& dice, const Misread& misread) {
   Patches chart = FullGrid(4, {double(amounts)...});
   if (order == Order::any) dice.Shuffle(chart);
-  const Press press = RollPress(dice);
+  const Press press = RollPress(RollBoard(dice), dice);
   const Labs right = Measure(press, chart, dice);
   Labs sheet = right;
   misread(sheet);
@@ -304,8 +324,9 @@ Outcome UsePresses(const std::shared_ptr<TLibrary>& library, Dice& dice, const M
 
 Outcome UseSpotColours(const std::shared_ptr<TLibrary>& library, Dice& dice, const Misread& misread) {
   constexpr int kColours = 8, kRounds = 4, kRefused = -4;
-  const Press press = RollPress(dice);
-  const auto process = library->GetProcFac()->MakeProc(kProcess);
+  const Board& board = RollBoard(dice);
+  const Press press = RollPress(board, dice);
+  const auto process = library->GetProcFac()->MakeProc(board.process);
   std::vector<TSpotColorRefinement::SpotColour> colours;
   for (int i = 0; i < kColours; ++i) {
     Device build{dice.Between(0, 1), dice.Between(0, 1), dice.Between(0, 1), 1};
@@ -314,7 +335,7 @@ Outcome UseSpotColours(const std::shared_ptr<TLibrary>& library, Dice& dice, con
     colours.push_back({build, lab});
   }
   const auto refinement = TSpotColorRefinement::Make(
-      library, {.profile = kProcess, .onTargetDeltaE = 0.5, .maxNrPatches = 100}, colours);
+      library, {.profile = board.process, .onTargetDeltaE = 0.5, .maxNrPatches = 100}, colours);
   Require(refinement != nullptr, "Spot colours can't be refined.");
   Outcome outcome{.without = {}, .with = Differences()};
   for (const auto& [build, target] : colours) outcome.without.push_back(Distance(press.Lab(build), target));
@@ -388,6 +409,7 @@ int main(int argc, char** argv) {
   const int firstSeed = argc > 3 ? std::stoi(argv[3]) : 1;
   const SampleCopy copy;
   const auto library = TQor_Init(copy.root.string());
+  MakeProcesses(*library->Get());
   std::printf("%-14s %-18s %8s %8s %8s %8s\n", "", "", "refused", "harmful", "mean", "most");
   for (const auto& [measured, use] : kMeasurements) {
     if (std::string_view(measured).find(wanted) == std::string_view::npos) continue;

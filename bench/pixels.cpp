@@ -208,8 +208,7 @@ void CompareWithWhole(const Comparison& comparison, int inputs, int outputs, int
   const std::string name =
       std::to_string(inputs) + " inputs, " + std::to_string(outputs) + " outputs, a table that grows";
   comparison.Run(
-      name.c_str(), kSize,
-      [&] { md_tetrab_interp(table, in.data(), 1, out.data(), 1, kSize, nullptr, 0, missing); },
+      name.c_str(), kSize, [&] { md_tetrab_interp(table, in.data(), 1, out.data(), 1, kSize, missing); },
       [&] { md_tetrab_interp(table, in.data(), 1, out.data(), 1, kSize); });
 }
 

@@ -85,13 +85,14 @@ void MeasureSubTable(const Comparison& comparison, int inks, Pixels kind) {
 void MeasureLabTable(const Comparison& comparison) {
   const std::size_t count = 500'000;
   LabToProcTable table(4, 2, 2, 2, 4);
-  std::iota(table.GetValues().begin(), table.GetValues().end(), 0.0f);
+  table.SetValues(std::vector<float>(table.GetNrEntries() * 4, 100));
   std::mt19937 random(1);
   std::vector<float> lab(count * 3), out(count * 4);
   for (auto& value : lab) value = random() % 100'000 / 1000.0f;
   CompareThreads(comparison, "unified link, Lab to 4 inks, random colours", count,
                  [&](std::size_t first, std::size_t end) {
-                   table.Interpolate(&lab[first * 3], &out[first * 4], end - first);
+                   table.Interpolate({&lab[first], &lab[count + first], &lab[2 * count + first]},
+                                     &out[first * 4], end - first);
                  });
 }
 

@@ -9,6 +9,7 @@
 #include "cgats/chart_grid.h"
 #include "cgats/column_inks.h"
 #include "cgats/ink_values.h"
+#include "cgats/judged_sheet.h"
 #include "cgats/patch_model.h"
 #include "cgats/patch_order.h"
 #include "cgats/table_patch.h"
@@ -95,11 +96,9 @@ std::string FindWhatIsMissing(const TCgats& table, const TableInks& columns) {
   };
   if (!has([&](auto patch) { return isPaperBut(patch, -1); })) return "The chart lacks a patch without ink.";
   for (int ink = 0; ink < inks; ++ink) {
-    const std::string name = NameInk(columns.inks[ink], ink);
     if (!has([&](auto patch) { return patch[ink] > kDark && isPaperBut(patch, ink); }))
-      return name + " never prints alone: the chart lacks its solid, and should have a few tints of it.";
-    if (!has([&](auto patch) { return patch[ink] >= kLeastInk && patch[ink] <= kDark; }))
-      return name + " never prints light: the chart needs tints of it.";
+      return NameInk(columns.inks[ink], ink) +
+             " never prints alone: the chart lacks its solid, and should have a few tints of it.";
   }
   return {};
 }
@@ -120,24 +119,14 @@ bool PrintsTogether(const TCgats& table, std::span<const Keys> series) {
   });
 }
 
-// Whether a chart's own grids hold all its patches, or are fine enough to do without the others.
-bool Suffices(const ChartGrid& whole, const TCgats& table) {
-  constexpr double kFine = 0.16;
-  const auto isFine = [](const TProcDataStructure::Series& series) {
-    const auto& values = series.levels.front().secondary;
-    const auto gap =
-        std::ranges::adjacent_find(values, [](double from, double to) { return from - to > kFine; });
-    return gap == values.end();
-  };
-  if (std::ranges::all_of(whole.grid.GetSeries(), isFine)) return true;
-  std::vector<int> used = whole.rows;
-  std::ranges::sort(used);
-  used.erase(std::unique(used.begin(), used.end()), used.end());
-  return used.size() == PatchOrder(table).GetFirstRows().size();
-}
-
 // In percent. More inks have more series, which would make a press large.
 double WidestGap(std::size_t inks) { return inks > 4 ? 16 : 12; }
+
+std::vector<Keys> GetKeys(const TProcDataStructure& grid) {
+  std::vector<Keys> keys;
+  for (const TProcDataStructure::Series& series : grid.GetSeries()) keys.push_back(series.keys);
+  return keys;
+}
 
 std::optional<ChartGrid> PlaceGrids(const TCgats& table, const TableInks& columns, bool needsOverprints,
                                     std::string& error) {
@@ -145,14 +134,16 @@ std::optional<ChartGrid> PlaceGrids(const TCgats& table, const TableInks& column
     error = kNoColours;
     return std::nullopt;
   }
-  if (auto whole = FindGrids(table, columns, needsOverprints); whole && Suffices(*whole, table)) return whole;
+  const double widest = WidestGap(columns.inks.size());
+  if (const auto whole = FindGrids(table, columns, needsOverprints))
+    return ChartGrid::Place(table, GetKeys(whole->grid), widest);
   error = FindWhatIsMissing(table, columns);
   if (!error.empty()) return std::nullopt;
   auto keys = MakeMainKeys(columns);
-  if (PrintsTogether(table, keys)) return ChartGrid::Place(table, keys, WidestGap(columns.inks.size()));
+  if (PrintsTogether(table, keys)) return ChartGrid::Place(table, keys, widest);
   if (columns.inks.size() > 4) {
     keys = MakeKeys(columns, GetExtraInkChannelSubstitutions2(columns.inkSet, LastGroup::none));
-    if (PrintsTogether(table, keys)) return ChartGrid::Place(table, keys, WidestGap(columns.inks.size()));
+    if (PrintsTogether(table, keys)) return ChartGrid::Place(table, keys, widest);
   }
   error = kNeverTogether;
   return std::nullopt;
@@ -255,19 +246,21 @@ std::vector<int> FindUnknown(const TCgats& table, const std::vector<int>& slips)
   return unknown;
 }
 
-// The measurements of the grid's patches. Their device values are the grid's own. False when no press prints
-// what the table says; few patches don't tell.
-bool AddPatches(TLibrary& library, const TCgats& measured, std::span<const int> rows, int rowsBefore,
-                Chart& chart) {
+// The measurements of the grid's patches. Their device values are the grid's own. Answers what is wrong when
+// no press prints what the table says.
+std::string AddPatches(TLibrary& library, const TCgats& measured, std::span<const int> rows, int rowsBefore,
+                       Chart& chart) {
   constexpr int kRowsWorthSharing = 1000;
   const std::vector<double> device = chart.grid.GeneratePatches();
   const std::size_t inks = chart.inks.size(), before = chart.patches.size();
-  const PatchModel model(measured, GetAllRows(measured));
-  if (measured.GetNrSamples() >= kPatchesForInk * std::ssize(chart.inks) &&
-      !(model.IsOfPress() && (chart.black < 0 || DarkenBy(measured, std::span(&chart.black, 1)))))
-    return false;
+  const PatchModel model(measured);
+  if (std::string fault = FindFault(measured, model, chart.black); !fault.empty()) return fault;
   const std::vector<int>& slips = model.GetSlips();
   for (const int slip : slips) chart.slips.push_back(rowsBefore + slip);
+  for (int row = 0; row < measured.GetNrSamples(); ++row)
+    for (std::size_t ink = 0; ink < inks; ++ink)
+      if (const double amount = measured.GetCoordinates(row)[ink]; !IsNone(amount) && !IsSolid(amount))
+        chart.inksWithTints.insert(static_cast<int>(ink));
   TCgats table = measured;
   table.AverageRepeats(slips);
 
@@ -301,7 +294,7 @@ bool AddPatches(TLibrary& library, const TCgats& measured, std::span<const int> 
     return 0;
   };
   TQor::ParallelFor(measure, static_cast<int>(rows.size()), kRowsWorthSharing);
-  return true;
+  return {};
 }
 
 // Of patches as the press will print them, so that a misread one decides nothing.
@@ -354,11 +347,7 @@ std::string Chart::TellDoubts(TLibrary& library) const {
       if (std::hypot(lab[0] - paper[0], lab[1] - paper[1], lab[2] - paper[2]) < kVisible)
         doubts.push_back(name + " prints nothing: its solid has the colour of the paper.");
     }
-    const auto isTint = [ink](const Patch& patch) {
-      const double value = patch.measurement->GetCoord()[ink];
-      return value > 0 && value < 1;
-    };
-    if (std::ranges::none_of(patches, isTint)) withoutTints.push_back(name);
+    if (!inksWithTints.contains(static_cast<int>(ink))) withoutTints.push_back(name);
   }
   if (!withoutTints.empty())
     doubts.push_back("The chart lacks tints, which the press has to guess: of " +
@@ -392,9 +381,8 @@ std::optional<Chart> Chart::FromTable(TLibrary& library, const Source& source, s
               .black = columns->Find(InkSetInk::Black),
               .isSpectral = table.ContainsWaveLengths(),
               .grid = found->grid};
-  error = AddPatches(library, table, found->rows, 0, chart)
-              ? TellExchanged(library, chart.patches, GetNamedInks(table))
-              : TellMisreading(table);
+  error = AddPatches(library, table, found->rows, 0, chart);
+  if (error.empty()) error = TellExchanged(library, chart.patches, GetNamedInks(table));
   return error.empty() ? std::optional(std::move(chart)) : std::nullopt;
 }
 
@@ -417,19 +405,18 @@ std::optional<Chart> Chart::FromTables(TLibrary& library, std::span<const TCgats
     if (!table->ContainsWaveLengths() && !table->ContainsLab()) return fail(kNoColours);
     if (const std::string others = TellOtherScale(*table); !others.empty()) return fail(others);
     const std::vector<Keys> keys{MakeKeys(inks, columns[i])};
-    auto grid = ChartGrid::Find(*table, keys);
-    if (!grid || !Suffices(*grid, *table)) {
+    if (!ChartGrid::Find(*table, keys)) {
       TableInks ofTable{inkSet, std::vector<InkSetInk>(4)};
       for (std::size_t ink = 0; ink < inks.inks.size(); ++ink)
         if (columns[i][ink] >= 0) ofTable.inks[columns[i][ink]] = inks.inks[ink];
       error = FindWhatIsMissing(*tables[i], ofTable);
       if (!error.empty()) return std::nullopt;
       if (!PrintsTogether(*table, keys)) return fail(kNeverTogether);
-      grid = ChartGrid::Place(*table, keys, WidestGap(inks.inks.size()));
     }
+    ChartGrid grid = ChartGrid::Place(*table, keys, WidestGap(inks.inks.size()));
     isSpectral = isSpectral && table->ContainsWaveLengths();
-    series.push_back(grid->grid.GetSeries()[0]);
-    grids.push_back(std::move(*grid));
+    series.push_back(grid.grid.GetSeries()[0]);
+    grids.push_back(std::move(grid));
     spread.push_back(std::move(*table));
   }
   auto grid = TProcDataStructure::Make(static_cast<int>(inks.inks.size()), std::move(series));
@@ -442,10 +429,8 @@ std::optional<Chart> Chart::FromTables(TLibrary& library, std::span<const TCgats
   int rowsBefore = 0;
   for (std::size_t i = 0; i < spread.size(); ++i) {
     const std::size_t before = chart.patches.size();
-    const std::string fault =
-        AddPatches(library, spread[i], grids[i].rows, rowsBefore, chart)
-            ? TellExchanged(library, std::span(chart.patches).subspan(before), inks.inks)
-            : TellMisreading(*tables[i]);
+    std::string fault = AddPatches(library, spread[i], grids[i].rows, rowsBefore, chart);
+    if (fault.empty()) fault = TellExchanged(library, std::span(chart.patches).subspan(before), inks.inks);
     if (!fault.empty()) return fail("Table " + std::to_string(i + 1) + ": " + fault);
     rowsBefore += spread[i].GetNrSamples();
   }

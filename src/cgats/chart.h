@@ -2,6 +2,7 @@
 
 #include <memory>
 #include <optional>
+#include <set>
 #include <span>
 #include <string>
 #include <vector>
@@ -14,8 +15,8 @@ class TLibrary;
 class TOneMeasurement;
 struct ChartGrid;
 
-// What a measured press is made of: grids of patches, from one or several tables of measured ones. Where
-// these are no grids, and lack some of their patches, all others around them tell their colours.
+// What a measured press is made of: fine grids of patches, from one or several tables of measured ones, which
+// tell the colours of those that weren't printed.
 struct Chart {
   struct Patch {
     // With its device values, one for each ink, 1.0 for none.
@@ -30,6 +31,7 @@ struct Chart {
   TProcDataStructure grid{};
   std::vector<Patch> patches{};  // in the order of the grid
   std::vector<int> slips{};      // rows of patches that were left out, since their neighbours contradict them
+  std::set<int> inksWithTints{};
 
   // What makes a press print otherwise than its chart lets expect, though it can be made; empty for nothing.
   std::string TellDoubts(TLibrary& library) const;

@@ -12,6 +12,8 @@ namespace {
 
 using Series = TProcDataStructure::Series;
 
+constexpr int kMostGridInks = 4;
+
 std::int64_t Power(std::int64_t base, std::size_t exponent) {
   std::int64_t power = 1;
   while (exponent-- > 0) power *= base;
@@ -125,7 +127,6 @@ struct FoundSeries {
 // The rows in which absent inks don't print and solid ones print fully. Of more than four inks charts hold
 // only the solids over each other, so other patches are left out.
 std::vector<int> SelectRows(const TCgats& table, std::span<const int> keys) {
-  constexpr int kMostGridInks = 4;
   const bool onlySolids = std::ranges::count_if(keys, [](int key) {
                             return key >= TProcDataStructure::kPrimary;
                           }) > kMostGridInks;
@@ -194,30 +195,6 @@ std::optional<FoundSeries> FindSeries(const TCgats& table, const std::vector<int
 
 // ---- grids for patches that lie anywhere
 
-std::vector<double> ToDevice(const InkValues& percents) {
-  std::vector<double> device;
-  for (int i = 0; i < percents.Count(); ++i) device.push_back(PercentToDevice(percents[i]));
-  return device;
-}
-
-// The levels of a grid that lacks half of its patches at most, as where too much ink was left out.
-std::vector<TProcDataStructure::Level> FindLevelsWithGaps(const TCgats& table, const PrimaryLevels& found,
-                                                          std::span<const int> inks) {
-  std::vector<TProcDataStructure::Level> levels;
-  const auto reachesFromNoneToSolid = [](const InkValues& values) {
-    return values.Count() >= 2 && values[0] == 0 && values[values.Count() - 1] == 100;
-  };
-  if (!reachesFromNoneToSolid(found.values)) return levels;
-  for (int level = 0; level < found.values.Count(); ++level) {
-    const InkValues values(GetValues(table, found.rows[level], inks));
-    if (!reachesFromNoneToSolid(values) ||
-        Power(values.Count(), inks.size()) > 2 * std::ssize(found.rows[level]))
-      return {};
-    levels.push_back({PercentToDevice(found.values[level]), ToDevice(values)});
-  }
-  return levels;
-}
-
 // From none to solid, in percent: first the values that most patches have, then others between them.
 std::vector<double> SpreadLevels(const std::vector<double>& all, double widest) {
   constexpr std::size_t kFewPatches = 50;  // one in so many doesn't make a level
@@ -233,7 +210,7 @@ std::vector<double> SpreadLevels(const std::vector<double>& all, double widest) 
   for (const auto& [patches, i] : common) {
     const auto next = std::ranges::upper_bound(levels, different[i]);
     if (patches < least || next == levels.begin() || next == levels.end()) continue;
-    if (std::min(different[i] - *(next - 1), *next - different[i]) >= 0.75 * widest)
+    if (std::min(different[i] - *(next - 1), *next - different[i]) >= 0.5 * widest)
       levels.insert(next, different[i]);
   }
   std::vector<double> spread{100};
@@ -251,9 +228,9 @@ std::vector<TProcDataStructure::Level> PlaceLevels(const TCgats& table, const st
   constexpr double kDark = 50;  // under so much black colours differ less
   const bool hasBlack = keys.size() > 3;
   const auto [primary, secondary] = VariedInks(keys);
+  if (secondary.size() >= kMostGridInks) return {{1, {1, 0}}, {0, {1, 0}}};
   const std::vector<int> rows = SelectRows(table, keys);
-  auto levels = FindLevelsWithGaps(table, {table, rows, primary}, secondary);
-  if (!levels.empty()) return levels;
+  std::vector<TProcDataStructure::Level> levels;
   const std::vector<double> amounts = GetValues(table, rows, secondary);
   const auto place = [&](double gap) {
     std::vector<double> values = SpreadLevels(amounts, gap);

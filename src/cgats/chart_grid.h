@@ -18,10 +18,9 @@ struct ChartGrid {
   // counts; percentages match within 0.09. Nothing unless every series reaches from no ink to solid.
   static std::optional<ChartGrid> Find(const TCgats& table, std::span<const std::vector<int>> keys);
 
-  // The same for patches that lie anywhere. Where they leave a grid no more than half empty it is theirs.
-  // Otherwise there are levels where many patches are, and others between them wherever these are far from
-  // each other: by more than `widest` percent, and twice that in the dark. Every series must vary two inks or
-  // more.
+  // The same for patches that lie anywhere: there are levels where many patches are, and others between them
+  // wherever these are far from each other, by more than `widest` percent, and twice that in the dark. Every
+  // series must vary two inks or more; one of more than four has their solids alone.
   static ChartGrid Place(const TCgats& table, std::span<const std::vector<int>> keys, double widest);
 
   // Each series has three levels or more, and as many values at the lightest one.

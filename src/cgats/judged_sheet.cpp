@@ -1,363 +1,101 @@
 #include "cgats/judged_sheet.h"
 
 #include <algorithm>
-#include <cmath>
-#include <functional>
 #include <iterator>
-#include <optional>
-#include <span>
-#include <utility>
+#include <numeric>
 
 #include "cgats/patch_model.h"
-#include "cgats/ramps.h"
 #include "platform/colour/tcgats.h"
 
 namespace {
 
-using Lab = Ramps::Lab;
-
-double DistanceFromLine(const Lab& lab, const Lab& from, const Lab& to) {
-  double along = 0, length = 0;
-  for (std::size_t i = 0; i < lab.size(); ++i) {
-    along += (lab[i] - from[i]) * (to[i] - from[i]);
-    length += (to[i] - from[i]) * (to[i] - from[i]);
-  }
-  const double part = length > 0 ? std::clamp(along / length, 0.0, 1.0) : 0;
-  return std::hypot(lab[0] - std::lerp(from[0], to[0], part), lab[1] - std::lerp(from[1], to[1], part),
-                    lab[2] - std::lerp(from[2], to[2], part));
-}
-
-std::shared_ptr<const TCgats> MendSlips(const TCgats& chart, std::vector<int> rows,
-                                        std::span<const int> slips) {
-  if (slips.empty()) return std::make_shared<const TCgats>(chart);
-  std::erase_if(rows, [&](int row) { return std::ranges::binary_search(slips, row); });
-  const auto mended = PatchModel(chart, rows, PatchModel::Values::labs).Mend(chart, slips);
-  return chart.ContainsWaveLengths() ? PatchModel(chart, rows).Mend(*mended, slips) : mended;
-}
-
-// Two beside each other on the sheet are seldom misread by chance: so a strip ends.
-bool IsPartMisread(std::span<const int> slips, std::size_t patches) {
-  return !AreFewSlips(slips.size(), patches) ||
-         std::ranges::adjacent_find(slips, [](int row, int next) { return next == row + 1; }) != slips.end();
-}
-
-// ---- ramps ----
-
-using Tones = std::vector<Ramps::Patch>;
-
-std::vector<int> FindTone(const TCgats& chart, std::span<const int> rows, int ink, double amount) {
-  std::vector<int> found;
-  for (const int row : rows)
-    if (const auto amounts = chart.GetCoordinates(row);
-        FindSingleInk(amounts) == ink && amounts[ink] == amount)
-      found.push_back(row);
-  return found;
-}
-
-constexpr double kSameColour = 5;
-constexpr double kLeastSlipInRamp = 3;  // neighbours lie near
-
-bool LieBetween(const Lab& lab, std::span<const Ramps::Patch> tones) {
-  const auto isNear = [&](const Ramps::Patch& from, const Ramps::Patch& to) {
-    return DistanceFromLine(lab, from.lab, to.lab) < kSameColour;
-  };
-  return std::ranges::adjacent_find(tones, isNear) != tones.end();
-}
-
-// What an ink prints that goes on as between two tones.
-Lab GoOn(const Ramps::Patch& far, const Ramps::Patch& near, double amount) {
-  const double part = (amount - far.amount) / (near.amount - far.amount);
-  return {std::lerp(far.lab[0], near.lab[0], part), std::lerp(far.lab[1], near.lab[1], part),
-          std::lerp(far.lab[2], near.lab[2], part)};
-}
-
-std::size_t FindPlace(const Tones& tones, double amount) {
-  return std::ranges::lower_bound(tones, amount, {}, &Ramps::Patch::amount) - tones.begin();
-}
-
-// Of a ramp from the paper on; nothing where too few patches are around.
-struct Bounds {
-  double least, most;
-};
-std::optional<Bounds> TellBounds(const Ramps& ramps, const Tones& patches, std::size_t unknown) {
-  if (unknown < 2 || unknown + 1 >= patches.size()) return std::nullopt;
-  std::vector<Tone> tones;
-  for (const Ramps::Patch& patch : patches) tones.push_back({patch.amount, ramps.GetStrength(patch)});
-  const double least = TellLeast(tones, unknown);
-  return Bounds{least, std::max(least, TellMost(tones, unknown))};
-}
-
-// Inks lose colour no faster than they changed before, so that over a small step it is little.
-bool FallsAtOnce(const Ramps& ramps, const Ramps::Patch& last, std::span<const Ramps::Patch> before) {
-  constexpr double kNoise = 1.5;
-  constexpr double kBeside = 20;  // percent of ink
-  double steepest = 0;
-  for (std::size_t i = 1; i < before.size(); ++i)
-    if (before[i].amount >= last.amount - kBeside)
-      steepest =
-          std::max(steepest, std::abs(ramps.GetStrength(before[i]) - ramps.GetStrength(before[i - 1])) /
-                                 (before[i].amount - before[i - 1].amount));
-  const Ramps::Patch& near = before.back();
-  return ramps.GetStrength(near) - ramps.GetStrength(last) > kNoise + steepest * (last.amount - near.amount);
-}
-
-// Inks may lose colour again from some amount on, which no spline follows. There they still go on as before,
-// and the most of them looks like less. Where more ink has more colour there was no turn.
-bool IsAtTurn(const Ramps& ramps, const Ramps::Patch& patch, const Tones& others) {
-  constexpr double kNoise = 1;
-  constexpr double kLeastShare = 0.5;
-  const auto most = std::ranges::lower_bound(others, patch.amount, {}, &Ramps::Patch::amount);
-  const std::span less(
-      std::ranges::lower_bound(others, kLeastShare * patch.amount, {}, &Ramps::Patch::amount), most);
-  const auto isStronger = [&](const Ramps::Patch& more) {
-    return ramps.GetStrength(more) > ramps.GetStrength(patch) + kNoise;
-  };
-  if (less.size() < 2 || std::any_of(most, others.end(), isStronger)) return false;
-  const Ramps::Patch& near = less.back();
-  return DistanceFromLine(patch.lab, near.lab, GoOn(less[less.size() - 2], near, patch.amount)) <
-             kSameColour ||
-         (most == others.end() && LieBetween(patch.lab, less) && !FallsAtOnce(ramps, patch, less));
-}
-
-// An ink that has lost colour doesn't gain it again.
-bool GainsAgain(const Ramps& ramps, const Tones& tones) {
-  double most = 0, least = INFINITY;  // the second since the first
-  for (const Ramps::Patch& tone : tones) {
-    const double strength = ramps.GetStrength(tone);
-    if (least < most - kSameColour && strength > least + kSameColour) return true;
-    if (strength > most) most = least = strength;
-    least = std::min(least, strength);
-  }
-  return false;
-}
-
-// Inks go on as before, gain less and less, or lose colour again the way it came. Otherwise patches are
-// others, and so they are where little ink prints nearly all of the colour.
-bool RisesAsInksDo(const Ramps& ramps, int ink) {
-  constexpr double kReach = 10;             // percent of ink
-  constexpr double kNoise = 3, kBends = 5;  // colours, the second for that reach
-  constexpr double kLittle = 30, kNearlyAll = 0.85;
-  Tones tones = ramps.inks[ink];
-  const auto strength = [&](const Ramps::Patch& patch) { return ramps.GetStrength(patch); };
-  if (tones[0].amount <= kLittle &&
-      strength(tones[0]) > kNearlyAll * strength(std::ranges::max(tones, {}, strength)))
-    return false;
-  if (GainsAgain(ramps, tones)) return false;
-  tones.insert(tones.begin(), {0, ramps.paper});
-  return std::ranges::all_of(tones, [&](const Ramps::Patch& tone) {
-    const auto behind = std::ranges::upper_bound(tones, tone.amount - kReach, {}, &Ramps::Patch::amount);
-    const auto after = std::ranges::lower_bound(tones, tone.amount + kReach, {}, &Ramps::Patch::amount);
-    if (behind == tones.begin() || after == tones.end()) return true;
-    const Ramps::Patch& before = *std::prev(behind);
-    const double steps = (after->amount - before.amount) / (2 * kReach);
-    const double farthest = kNoise + kBends * steps * steps;
-    return DistanceFromLine(after->lab, before.lab, tone.lab) < farthest ||
-           DistanceFromLine(after->lab, tone.lab, GoOn(before, tone, after->amount)) < farthest;
-  });
-}
-
-bool LosesColour(const Ramps& ramps, int ink) {
-  constexpr double kNoise = 2;
-  const Tones& tones = ramps.inks[ink];
-  return std::ranges::any_of(tones, [&](const Ramps::Patch& tone) {
-    return ramps.GetStrength(tone) > ramps.GetStrength(tones.back()) + kNoise;
-  });
-}
-
-struct Slips {
-  std::vector<int> rows{};
-  std::vector<int> inksOfOthers{};  // whose slips have the colours of other amounts
-};
-
-// The amounts of an ink where one of two patches was read as the other: both look alike, although the colour
-// changes before and behind them as usual. Where it gets weaker nothing tells which of the two.
-std::vector<double> FindRepeatedTones(const Ramps& ramps, Tones tones) {
-  constexpr double kVisible = 4, kNoise = 0.8;  // colours
-  constexpr double kAlike = 0.3, kAlikeAtTurn = 0.1, kAsUsual = 0.5, kTwoSteps = 1.4;
-  tones.insert(tones.begin(), {0, ramps.paper});
-  const auto speed = [&](std::size_t from, std::size_t to) {
-    return (ramps.GetStrength(tones[to]) - ramps.GetStrength(tones[from])) /
-           (tones[to].amount - tones[from].amount);
-  };
-  for (std::size_t i = 1; i + 2 < tones.size(); ++i) {
-    const double first = tones[i].amount, second = tones[i + 1].amount;
-    const double before = speed(i - 1, i), between = speed(i, i + 1), behind = speed(i + 1, i + 2);
-    // Inks gain less and less before they lose colour.
-    const bool isTurn = i > 1 && before > 0 && behind < 0;
-    if (isTurn && std::abs(between) < kAlikeAtTurn * before &&
-        (before - speed(i - 2, i - 1)) * (first - tones[i - 1].amount) > kNoise)
-      return {first};
-    const double usual = speed(i - 1, i + 2);
-    if (std::abs(usual) * (tones[i + 2].amount - tones[i - 1].amount) < kVisible ||
-        std::abs(between) > kAlike * std::abs(usual) || std::min(before / usual, behind / usual) < kAsUsual)
-      continue;
-    if (usual < 0) return {first, second};
-    return {before > kTwoSteps * behind ? first : second};
-  }
-  return {};
-}
-
-// Whether a tone lies where the others of its ramp, from the paper on, allow it.
-bool IsAllowed(const Ramps& ramps, const Tones& tones, std::size_t place) {
-  constexpr double kNoise = 1;
-  const auto bounds = TellBounds(ramps, tones, place);
-  const double strength = ramps.GetStrength(tones[place]);
-  return !bounds || (strength > bounds->least - kNoise && strength < bounds->most + kNoise);
-}
-
-// One misread patch may bend a ramp so that both beside it look like slips.
-void TakeOneForTwo(const TCgats& chart, const Ramps& ramps, std::vector<int>& slips) {
-  const std::vector<int> rows = GetAllRows(chart);
-  for (int ink = 0; ink < std::ssize(ramps.inks); ++ink) {
-    Tones tones = ramps.inks[ink];
-    tones.insert(tones.begin(), {0, ramps.paper});
-    const auto isSlip = [&](std::size_t place) {
-      return !FindTone(chart, slips, ink, tones[place].amount).empty();
-    };
-    for (std::size_t i = 2; i + 1 < tones.size(); ++i) {
-      if (!isSlip(i - 1) || isSlip(i) || !isSlip(i + 1) || IsAllowed(ramps, tones, i)) continue;
-      Tones others = tones;
-      others.erase(others.begin() + static_cast<std::ptrdiff_t>(i));
-      if (!IsAllowed(ramps, others, i - 1) || !IsAllowed(ramps, others, i)) continue;
-      for (const std::size_t beside : {i - 1, i + 1})
-        for (const int row : FindTone(chart, rows, ink, tones[beside].amount)) std::erase(slips, row);
-      std::ranges::copy(FindTone(chart, rows, ink, tones[i].amount), std::back_inserter(slips));
-    }
-  }
-}
-
-Slips FindSlips(const TCgats& chart, std::vector<int> rows, const Ramps& ramps) {
-  Slips slips;
-  std::vector<Tones> untilTurn = ramps.inks;
-  const auto isSlip = [&](int row) {
-    const int ink = *FindSingleInk(chart.GetCoordinates(row));
-    if (ink < 0) return true;
-    Ramps::Patch patch{chart.GetCoordinates(row)[ink], {}};
-    std::ranges::copy(chart.GetLab(row), patch.lab.begin());
-    const auto without = [&](Tones tones) {
-      std::erase_if(tones, [&](const Ramps::Patch& tone) { return tone.amount == patch.amount; });
-      return tones;
-    };
-    if (const Tones others = without(untilTurn[ink]); IsAtTurn(ramps, patch, others)) {
-      untilTurn[ink] = others;
-      return false;
-    }
-    if (LieBetween(patch.lab, without(ramps.inks[ink]))) slips.inksOfOthers.push_back(ink);
-    return true;
-  };
-  // Among few patches large slips hide smaller ones.
-  for (bool isNew = true; isNew;) {
-    const PatchModel model(chart, rows, PatchModel::Values::labs, kLeastSlipInRamp);
-    std::vector<int> found = model.GetSlips();
-    std::ranges::stable_sort(found, std::greater(),
-                             [&](int row) { return std::ranges::max(chart.GetCoordinates(row)); });
-    std::erase_if(found, [&](int row) { return !isSlip(row); });
-    isNew = !found.empty();
-    slips.rows.insert(slips.rows.end(), found.begin(), found.end());
-    std::erase_if(rows, [&](int row) { return std::ranges::count(found, row) > 0; });
-  }
-  for (int ink = 0; ink < std::ssize(ramps.inks); ++ink) {
-    Tones tones = ramps.inks[ink];
-    std::erase_if(tones,
-                  [&](const Ramps::Patch& tone) { return FindTone(chart, rows, ink, tone.amount).empty(); });
-    for (const double amount : FindRepeatedTones(ramps, std::move(tones)))
-      std::ranges::copy(FindTone(chart, rows, ink, amount), std::back_inserter(slips.rows));
-  }
-  TakeOneForTwo(chart, ramps, slips.rows);
-  std::ranges::sort(slips.rows);
-  return slips;
-}
-
-// Slips between other tones of their ink lie in the middle of what these allow: where an ink begins to lose
-// colour, smooth values are too low or too high.
-std::shared_ptr<const TCgats> MendRamps(const TCgats& chart, const std::vector<int>& rows,
-                                        std::span<const int> slips, int inkCount) {
-  auto mended = MendSlips(chart, rows, slips);
-  const auto ramps = slips.empty() ? std::nullopt : ReadRamps(*mended, inkCount);
-  if (!ramps) return mended;
-  std::vector<int> others;
-  std::ranges::set_difference(rows, slips, std::back_inserter(others));
+TCgats ReadFromOtherEnd(const TCgats& table) {
   std::vector<double> labs;
-  for (int row = 0; row < chart.GetNrSamples(); ++row)
-    std::ranges::copy(mended->GetLab(row), std::back_inserter(labs));
-  for (const int slip : slips) {
-    const auto amounts = chart.GetCoordinates(slip);
-    const int ink = *FindSingleInk(amounts);
-    if (ink < 0 || !FindTone(chart, others, ink, amounts[ink]).empty()) continue;
-    Tones tones = ramps->inks[ink];
-    std::erase_if(tones, [&](const Ramps::Patch& tone) {
-      return tone.amount != amounts[ink] && FindTone(chart, others, ink, tone.amount).empty();
-    });
-    tones.insert(tones.begin(), {0, ramps->paper});
-    const std::size_t place = FindPlace(tones, amounts[ink]);
-    const auto bounds = TellBounds(*ramps, tones, place);
-    if (!bounds) continue;
-    const Ramps::Patch between{amounts[ink], GoOn(tones[place - 1], tones[place + 1], amounts[ink])};
-    const double strength = ramps->GetStrength(between);
-    const double longer = strength > 0 ? (bounds->least + bounds->most) / 2 / strength : 1;
-    for (std::size_t i = 0; i < between.lab.size(); ++i)
-      labs[3 * slip + i] = std::lerp(ramps->paper[i], between.lab[i], longer);
-  }
-  auto table = std::make_shared<TCgats>(*mended);
-  table->SetLabs(std::move(labs));
-  return table;
+  for (int row = table.GetNrSamples(); row-- > 0;)
+    std::ranges::copy(table.GetLab(row), std::back_inserter(labs));
+  TCgats turned = table;
+  turned.SetLabs(std::move(labs));
+  return turned;
 }
 
-// What has to be measured again: nothing for a few slips that lie apart.
-std::vector<int> FindMisreadRows(const TCgats& chart, const Slips& slips, std::size_t patches,
-                                 const Ramps& ramps) {
-  const bool isPartMisread = IsPartMisread(slips.rows, patches);
-  // A strip that ends a ramp, read backwards, looks like a slip of an ink that loses colour again.
-  const auto isInDisorder = [&](int ink) {
-    return !RisesAsInksDo(ramps, ink) ||
-           (std::ranges::count(slips.inksOfOthers, ink) > 0 && LosesColour(ramps, ink));
-  };
-  std::vector<int> misread;
-  for (int row = 0; row < chart.GetNrSamples(); ++row) {
-    const int ink = FindSingleInk(chart.GetCoordinates(row)).value_or(-1);
-    if ((ink >= 0 && isInDisorder(ink)) || (isPartMisread && std::ranges::binary_search(slips.rows, row)))
-      misread.push_back(row);
+// Whether patches with more black, or with more of all inks without it, are darker on average. Colours follow
+// each other as smoothly from either end of a grid that lies in order, and only that tells which.
+bool DarkensWithInk(const TCgats& table, int black) {
+  const int rows = table.GetNrSamples();
+  std::vector<double> amounts, lights;
+  for (int row = 0; row < rows; ++row) {
+    const auto patch = table.GetCoordinates(row), spectrum = table.GetSpectrum(row);
+    amounts.push_back(black >= 0 ? patch[black] : std::reduce(patch.begin(), patch.end()));
+    lights.push_back(table.ContainsLab() ? table.GetLab(row)[0]
+                                         : std::reduce(spectrum.begin(), spectrum.end()));
   }
-  return misread;
+  const double usual = std::reduce(amounts.begin(), amounts.end()) / rows;
+  double together = 0;
+  for (int row = 0; row < rows; ++row) together += (amounts[row] - usual) * lights[row];
+  return together <= 0;
 }
 
-enum class End { first, last };
-
-// Nothing that can be told of a chart without such ramps.
-JudgedSheet JudgeRampsFrom(End end, const TCgats& chart, int inkCount) {
-  const auto measured = ReadRamps(chart, inkCount);
-  if (!measured) return {nullptr};
-  std::vector<int> rows = GetAllRows(chart);
-  std::erase_if(rows, [&](int row) { return !FindSingleInk(chart.GetCoordinates(row)); });
-  const Slips slips = FindSlips(chart, rows, *measured);
-  const JudgedSheet sheet{.chart = MendRamps(chart, rows, slips.rows, inkCount), .slips = slips.rows};
-  const auto ramps = ReadRamps(*sheet.chart, inkCount);
-  if (!ramps) return {nullptr};
-  const std::vector<int> misread = FindMisreadRows(chart, slips, rows.size(), *ramps);
-  if (misread.empty()) return sheet;
-  const auto refuse = [](std::string fault) {
-    return JudgedSheet{.chart = nullptr, .fault = std::move(fault)};
-  };
-  if (end == End::first &&
-      JudgeRampsFrom(End::last, ReadFromOtherEnd(chart, GetAllRows(chart)), inkCount).chart)
-    return refuse(kReadFromOtherEnd);
-  if (2 * misread.size() > rows.size()) return refuse(kOtherChart);
-  return refuse(TellMisreadRows(misread));
+bool IsOfPress(const TCgats& sheet, const PatchModel& model, int black) {
+  return AreFewSlips(model.GetSlips(), sheet.GetNrSamples()) && DarkensWithInk(sheet, black);
 }
 
 }  // namespace
 
-JudgedSheet JudgeRamps(const TCgats& chart, int inkCount) {
-  return JudgeRampsFrom(End::first, chart, inkCount);
+JudgedSheet JudgeSheet(const TCgats& chart) { return JudgeSheet(chart, chart, -1); }
+
+JudgedSheet JudgeSheet(const TCgats& chart, const TCgats& printed, int black) {
+  const PatchModel model(printed, PatchModel::Values::labs);
+  if (std::string fault = FindFault(printed, model, black); !fault.empty())
+    return {.chart = nullptr, .fault = std::move(fault)};
+  auto mended = std::make_shared<TCgats>(chart);
+  for (const int slip : model.GetSlips()) mended->SetLab(slip, model.At(printed.GetCoordinates(slip)));
+  if (chart.ContainsWaveLengths() && !model.GetSlips().empty()) {
+    const PatchModel ofSpectra(printed);
+    for (const int slip : model.GetSlips())
+      mended->SetSpectrum(slip, ofSpectra.At(printed.GetCoordinates(slip)));
+  }
+  return {.chart = std::move(mended), .slips = model.GetSlips()};
 }
 
-JudgedSheet JudgePatches(const TCgats& chart) {
-  const std::vector<int> rows = GetAllRows(chart);
-  const PatchModel model(chart, rows, PatchModel::Values::labs);
-  const std::vector<int>& slips = model.GetSlips();
-  if (model.HasAgreement() && !IsPartMisread(slips, rows.size()))
-    return {.chart = MendSlips(chart, rows, slips), .slips = slips};
-  std::string fault = TellMisreading(chart);
-  if (fault == kOtherChart && model.HasAgreement()) fault = TellMisreadRows(slips);
-  return {.chart = nullptr, .fault = std::move(fault)};
+std::string FindFault(const TCgats& sheet, const PatchModel& model, int black) {
+  if (IsOfPress(sheet, model, black)) return {};
+  if (sheet.ContainsLab()) {
+    const TCgats turned = ReadFromOtherEnd(sheet);
+    if (IsOfPress(turned, PatchModel(turned, PatchModel::Values::labs), black)) return kReadFromOtherEnd;
+  }
+  return TellMisreadRows(model.GetSlips(), sheet.GetNrSamples());
+}
+
+// Two beside each other are seldom misread by chance: so a strip ends.
+bool AreFewSlips(std::span<const int> slips, std::size_t patches) {
+  constexpr std::size_t kPatchesForSlip = 40;
+  return slips.size() <= std::max<std::size_t>(1, patches / kPatchesForSlip) &&
+         std::ranges::adjacent_find(slips, [](int row, int next) { return next == row + 1; }) == slips.end();
+}
+
+std::string TellRows(std::span<const int> rows) {
+  constexpr std::size_t kMost = 20;
+  std::vector<std::string> parts;
+  for (std::size_t i = 0; i < rows.size(); ++i) {
+    const std::size_t first = i;
+    while (i + 1 < rows.size() && rows[i + 1] == rows[i] + 1) ++i;
+    parts.push_back(std::to_string(rows[first] + 1));
+    if (i > first) parts.back() += (i > first + 1 ? " to " : ", ") + std::to_string(rows[i] + 1);
+  }
+  std::string text = rows.size() == 1 ? "Row " : "Rows ";
+  for (std::size_t i = 0; i < std::min(parts.size(), kMost); ++i)
+    text.append(i == 0 ? "" : ", ").append(parts[i]);
+  if (parts.size() > kMost) text.append(" and others");
+  return text;
+}
+
+std::string TellSlips(std::span<const int> rows) {
+  if (rows.empty()) return {};
+  return TellRows(rows) + " contradict" + (rows.size() == 1 ? "s" : "") + " the patches around: left out.";
+}
+
+std::string TellMisreadRows(std::span<const int> rows, std::size_t patches) {
+  if (AreFewSlips(rows, patches) || ScatteredValues::kPointsForSlip * rows.size() >= patches)
+    return "The colours don't follow the amounts of ink: they belong to another chart.";
+  return TellRows(rows) + " were misread, for they contradict the patches around. Measure them again.";
 }

@@ -91,14 +91,7 @@ std::optional<Ramps> ReadRamps(const TCgats& chart, int inkCount, double step) {
   return ramps;
 }
 
-// Inks gain less and less.
-double TellLeast(std::span<const Tone> tones, std::size_t unknown) {
-  const Tone &before = tones[unknown - 1], &after = tones[unknown + 1];
-  return std::lerp(before.strength, after.strength,
-                   (tones[unknown].amount - before.amount) / (after.amount - before.amount));
-}
-
-// And they lose colour no faster than they gained it.
+// Inks gain less and less, and lose colour no faster than they gained it.
 double TellMost(std::span<const Tone> tones, std::size_t unknown) {
   const double amount = tones[unknown].amount;
   const Tone& before = tones[unknown - 1];

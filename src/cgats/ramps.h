@@ -27,8 +27,7 @@ struct Tone {
   double amount, strength;
   bool isSure = false;  // two patches or sheets tell it; otherwise it may have been misread
 };
-// What the others allow of one of these, in rising order. The most needs two before it, the least one behind.
-double TellLeast(std::span<const Tone> tones, std::size_t unknown);
+// The most that the others allow of one of these, in rising order, which has two before it.
 double TellMost(std::span<const Tone> tones, std::size_t unknown);
 
 // The number of the ink that a patch prints alone, and -1 for paper. Nothing for several inks.

@@ -259,9 +259,7 @@ bool LinkProcesses::ChangeInks(ColorIn lab, std::span<double> device, std::optio
   // Within a full limit only less of some makes room for more of others.
   constexpr double kFull = 0.05;
   const double less = (most && most->addsProcessInks) || sum > mostInk.all - kFull ? 1 : kLessForMore;
-  if (most)
-    limits.hold = kHold, limits.less = less * most->ofEach, limits.more = most->ofEach,
-    limits.lows = most->lows, limits.highs = most->highs;
+  if (most) limits.hold = kHold, limits.less = less * most->ofEach, limits.more = most->ofEach;
   return std::isfinite(RefineInksOf(inks, print, lab, device, {}, limits));
 }
 

@@ -215,7 +215,7 @@ void WriteLabTable(std::ostream& out, const LabToProcTable& table) {
     line.clear();
     for (const int value : lab) PrintColumn(line, value);
     line += ' ';
-    for (const float value : values.subspan(first, inks)) PrintColumn(line, value);
+    for (const float value : std::span(values).subspan(first, inks)) PrintColumn(line, value);
     out << line << '\n';
     for (int i = 0; i < 3 && (lab[i] += 2) > 128; ++i) lab[i] = i == 0 ? 0 : -128;
   }

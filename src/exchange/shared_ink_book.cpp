@@ -1,7 +1,6 @@
 #include <boost/algorithm/string/join.hpp>
 #include <nlohmann/json.hpp>
 #include <set>
-#include <sstream>
 
 #include "cloud/cloud_metadata.h"
 #include "cloud/download_data.h"
@@ -222,12 +221,6 @@ class SharedInkBook final : public SharedObject {
     auto fetched = TInkBookCloudAPI(*GetLibrary()).DownloadInkBook(GetKey(account), progress, copy);
     if (fetched.data) inks_->WaitForFiles(GetName());
     return fetched;
-  }
-  std::string GetStream(TColorObjectDownloadData& shared,
-                        const std::vector<std::string>& inks) const override {
-    const auto arrived = books_->MakeDownloaded(std::move(shared.properties[kBookDocuments]), nullptr);
-    std::ostringstream stream;
-    return arrived && arrived->ToBinaryStream(stream, {}, inks) ? std::move(stream).str() : std::string();
   }
   bool IsSameAs(const TColorObjectDownloadData& shared) const override {
     const auto arrived = books_->MakeDownloaded(shared.properties.at(kBookDocuments), nullptr);

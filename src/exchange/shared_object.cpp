@@ -82,10 +82,6 @@ bool SharedObject::HasLocalChanges() const {
 
 bool SharedObject::IsOwn() const { return Exists() && !GetCopy() && !GetOrigin().wasCopy; }
 
-std::string SharedObject::GetStream(TColorObjectDownloadData& shared, const std::vector<std::string>&) const {
-  return std::move(shared.contentStreams[GetContentName()]);
-}
-
 bool SharedObject::IsSameAs(const TColorObjectDownloadData& shared) const {
   return Read() == shared.contentStreams.at(GetContentName());
 }
@@ -576,14 +572,13 @@ Outcome<DownloadResult> SharedObject::Decide(const VersionRecord* record,
   if (ofOwn && *ofOwn == Resolution::UseCloud) own = OwnChanges::givenUp;
   const bool stays = own == OwnChanges::mayStay && ofOwn && *ofOwn == Resolution::KeepLocal;
   if (ofOwn && own != OwnChanges::givenUp && !stays) {
-    const char* const others = isOwn || own == OwnChanges::mayStay ? ""
-                               : own == OwnChanges::lost
-                                   ? ", and the repository has gone back to what it was before"
-                               : GetCopy() ? ", and others have published their changes since"
-                                           : ", and others may have published theirs since";
+    const char* const what = isOwn                        ? " is another one here"
+                             : own == OwnChanges::mayStay ? " was changed here"
+                             : own == OwnChanges::lost
+                                 ? " is newer here than in the repository"
+                                 : " was changed here, and others may have published theirs since";
     return {isOwn ? LocalObjectExists : LocalStoreFailed,
-            name_ + (isOwn ? " is another one here" : " was changed here") + others +
-                ": let the repository's take its place, or save it under another name"};
+            name_ + what + ": let the repository's take its place, or save it under another name"};
   }
   if (decided == VersionRecord::Decided::all) return {Success, {}};
   const bool isStrategy = type_ == ColorObjectType::Strategy;
@@ -610,10 +605,9 @@ Outcome<DownloadResult> SharedObject::BringNews(VersionRecord& record,
     const auto object = FindSharedObjectAsStored(*library_, key.type, key.name);
     const Progress part = PartOf(progress, static_cast<int>(100 * i / news.size()),
                                  static_cast<int>(100 * (i + 1) / news.size()));
-    const auto [result, reason] =
-        IsCopyOf(object->GetCopy(), key, {}) ? object->DownloadChanges(decided, part, OwnChanges::givenUp)
-        : object->IsOwn()                    ? object->BringInto(record, info, key.accountInfo, part)
-                          : object->Download(key.accountInfo, decided, part, OwnChanges::givenUp);
+    const auto [result, reason] = IsCopyOf(object->GetCopy(), key, {})
+                                      ? object->DownloadChanges(decided, part, OwnChanges::givenUp)
+                                      : object->Download(key.accountInfo, decided, part, OwnChanges::givenUp);
     if (result == UpToDate) continue;
     if (result != Success) all = LinkedObjectsNotUpdated;
     if (!reason.empty()) told.push_back(key.name + ": " + reason);
@@ -625,19 +619,6 @@ Outcome<DownloadResult> SharedObject::BringNews(VersionRecord& record,
   record.TakeOverCopies();
   record.ForgetReplaced(resolutions);
   return {all, record.TellNeeded(boost::algorithm::join(told, "\n"))};
-}
-
-Outcome<DownloadResult> SharedObject::BringInto(VersionRecord& record, const ReferencedObjectInfo& info,
-                                                const Account& account, const Progress& progress) const {
-  using enum DownloadResult;
-  const auto fetched = Fetch(account, nullptr, progress);
-  if (fetched.result != Success) return {fetched.result, fetched.message};
-  std::vector<std::string> inks;
-  for (const auto& ink : record.GetReferencedObjectsInfo(ReferencedObjectType::Ink))
-    if (EqualsCi(GetText(ink, ReferencedObjectExtraMetaDataKey::InkBookName), name_))
-      inks.push_back(ink.qorName);
-  const bool isTaken = record.TakePresent(info, GetStream(*fetched.data, inks));
-  return {isTaken ? Success : LocalStoreFailed, {}};
 }
 
 Outcome<DownloadResult> SharedObject::Download(const Account& account, const TDownloadOptions& options,

@@ -133,8 +133,6 @@ class SharedObject : public LibraryObject {
   // Takes over what came, as a copy with its record: both or nothing. The caller has locked the loading of
   // the library.
   virtual Outcome<DownloadResult> Store(TColorObjectDownloadData& data) const;
-  // As others bring it along; of a book with these inks alone.
-  virtual std::string GetStream(TColorObjectDownloadData& shared, const std::vector<std::string>&) const;
   // Whether that is what the library has.
   virtual bool IsSameAs(const TColorObjectDownloadData& shared) const;
   // The file alone, for types that keep the record apart.
@@ -196,9 +194,6 @@ class SharedObject : public LibraryObject {
   // Fetches what others have changed of the objects that it needs, as far as that is decided.
   Outcome<DownloadResult> BringNews(VersionRecord& record, const VersionRecord::Resolutions& resolutions,
                                     const TDownloadOptions& options, const Progress& progress) const;
-  // The present one into what the library has of its own, where a book keeps its other inks.
-  Outcome<DownloadResult> BringInto(VersionRecord& record, const ReferencedObjectInfo& info,
-                                    const Account& account, const Progress& progress) const;
   // Why the host doesn't want what comes along, or Success. Without a record nothing does. Own changes that
   // may stay are given up when the host wants that.
   Outcome<DownloadResult> Decide(const VersionRecord* record, VersionRecord::Resolutions& resolutions,

@@ -101,12 +101,6 @@ class SharedProfile final : public SharedObject {
             {"numberOfInks", process_->GetNrInks()},
             {"referencedInkBooks", MakeInkBookReferences(*GetLibrary(), inks)}};
   }
-  bool IsSameAs(const TColorObjectDownloadData& shared) const override {
-    std::istringstream bytes(shared.contentStreams.at(GetContentName()));
-    const auto press =
-        GetLibrary()->GetProcFac()->MakeProcFromBinaryStream(bytes, GetName(), IfExists::Replace);
-    return press && HashOf(*press) == GetContentHash();
-  }
   Outcome<DownloadResult> Store(TColorObjectDownloadData& data) const override {
     using enum DownloadResult;
     std::istringstream bytes(std::move(data.contentStreams.at(GetContentName())));

@@ -5,7 +5,6 @@
 #include "cloud/cloud_names.h"
 #include "cloud/download_data.h"
 #include "cloud/object_reference.h"
-#include "cloud/queries.h"
 #include "cloud/tcloudapi.h"
 #include "devicelink/black/ready_black_sets.h"
 #include "devicelink/black/tproc_link_gcr_par.h"
@@ -16,9 +15,6 @@
 #include "library/tlibrary.h"
 #include "platform/cloud/values.h"
 #include "platform/resourcedb/marked_text.h"
-#include "platform/text/fold.h"
-#include "platform/text/json_helpers.h"
-#include "platform/text/json_text.h"
 #include "platform/text/topic_text.h"
 #include "strategy/file/strategy_file.h"
 #include "strategy/strategy_record.h"
@@ -126,12 +122,6 @@ class SharedStrategy final : public SharedObject {
                             (text == streams.end() || TopicText::Parse(text->second).Find("Color Strategy"));
     if (isStrategy) return fetched;
     return {DownloadResult::LocalStoreFailed, "Error creating a strategy from the content stream", {}};
-  }
-  bool IsSameAs(const TColorObjectDownloadData& shared) const override {
-    const auto record = shared.contentStreams.find("content");
-    const auto known = record == shared.contentStreams.end() ? nullptr : JsonFromText(record->second);
-    return known && EqualsCi(TextOf(JsonHelpers::FindConstJsonRefInJson(*known, "general"), "cloudHash"),
-                             GetContentHash().value_or(""));
   }
   bool StoreFile(const TColorObjectDownloadData& data) const override {
     const auto type = ColTransfTypeFromName(data.properties.at(kType).get<std::string>());

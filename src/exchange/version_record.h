@@ -117,7 +117,7 @@ class TReferencedObjectsVersionInfo {
   std::vector<News> GetNews() const;
   bool IsUpToDate() const;  // nor does the library have others under their names
   // Those that the library has of its own, made here or got in an archive, and that are the same there.
-  std::vector<News> GetOwnTwins();
+  std::vector<News> GetOwnTwins() const;
   // Those that came from there, and that nobody shows the user any more: what has changed since is unknown.
   std::vector<News> GetAbsent() const;
   enum class Absence { removed, hidden };
@@ -161,9 +161,6 @@ class TReferencedObjectsVersionInfo {
                                        const Resolutions& resolutions,
                                        const std::function<bool()>& storeTopObject,
                                        const Cloud::Progress& progress = {});
-  // Takes in one of them as the repository has it now. Inks that the top object doesn't need stay as they
-  // are.
-  bool TakePresent(const ReferencedObjectInfo& info, const std::string& stream);
 
  private:
   fs::path GetFile() const {
@@ -179,8 +176,7 @@ class TReferencedObjectsVersionInfo {
   enum class LinkHere { madeHere, asItCame, cameWithLaterOne };
   LinkHere LookAtLink(const ReferencedObjectInfo& info) const;
   std::string GetNodeOf(const ReferencedObjectInfo& info) const;
-  // What is decided of a copy that can follow its repository, and of what has another version there. Nothing
-  // for the library's own that is another one.
+  // What is decided of a copy that can follow its repository, and of what has another version there.
   std::optional<ReferencedObjectConflictResolution> DecideShared(const ReferencedObject& object);
   void TellInks(const std::string& press, const std::string& others);
   bool TellOtherUsers(const ReferencedObjectInfo& info);  // false when there are none

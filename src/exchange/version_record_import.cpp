@@ -6,7 +6,6 @@
 #include <sstream>
 
 #include "cloud/cloud_state.h"
-#include "cloud/tcloudapi.h"
 #include "curve/tcurvefactory.h"
 #include "devicelink/link_archive.h"
 #include "devicelink/tproc_link_fac.h"
@@ -31,14 +30,6 @@ using Record = TReferencedObjectsVersionInfo;
 using Decision = ReferencedObjectConflictResolution;
 using Key = ReferencedObjectExtraMetaDataKey;
 using enum ReferencedObjectType;
-
-enum class State { missing, equal, different };
-State Compare(const TLibrary& library, ReferencedObject& object) {
-  const auto found = LibraryObject::Find(library, object.info);
-  if (!found) return State::missing;
-  object.info.localHash = found->GetContentHashAs(object.cloudHash).value_or("");
-  return object.IsUnchanged() ? State::equal : State::different;
-}
 
 // Copies follow their repository, and what is protected stays, unless it came with an earlier download.
 bool MayChange(const LibraryObject& object) {
@@ -102,11 +93,11 @@ Record::Resolutions Record::GetReferencedObjectsAndConflictResolutions(bool allo
 
   Resolutions resolutions;
   const auto decide = [&](ReferencedObject& object, bool mayBeAdded) {
-    const State state = Compare(*library_, object);
-    const bool isAdded = state == State::missing && mayBeAdded;
-    return resolutions[object.info] = state == State::equal ? Decision::KeepLocal
-                                      : isAdded             ? Decision::UseCloud
-                                                            : conflict(object.info);
+    const auto found = LibraryObject::Find(*library_, object.info);
+    if (found) object.info.localHash = found->GetContentHashAs(object.cloudHash).value_or("");
+    return resolutions[object.info] = found && object.IsUnchanged() ? Decision::KeepLocal
+                                      : !found && mayBeAdded        ? Decision::UseCloud
+                                                                    : conflict(object.info);
   };
   for (ReferencedObject& object : referencedObjects_) {
     if (const auto decided = DecideShared(object)) {
@@ -349,8 +340,8 @@ bool MayTake(const Record& record, const ReferencedObject& object) {
   if (!book) return true;
   const bool mayChange =
       MayChange(*book) && library.GetInkDatabase()->BookUsesNewFileFormat(object.info.qorName);
-  return mayChange && std::ranges::all_of(object.referencedObjects, [&](ReferencedObject ink) {
-           return Compare(library, ink) != State::different || record.MayBeReplaced(ink.info);
+  return mayChange && std::ranges::all_of(object.referencedObjects, [&](const ReferencedObject& ink) {
+           return HasContentOf(library, ink) || record.MayBeReplaced(ink.info);
          });
 }
 
@@ -383,25 +374,6 @@ std::optional<Arrived> ReadAll(const Record& record, const std::map<std::string,
 }
 
 }  // namespace
-
-bool Record::TakePresent(const ReferencedObjectInfo& info, const std::string& stream) {
-  ReferencedObject& object = *Find(info.type, info.qorName);
-  const Cloud::TPresentObject& there = present_->at(info.cloudObjectNodeId);
-  ReferencedObject present = object;
-  present.cloudObjectDate = there.lastModifiedDate;
-  present.info.cloudObjectNodeId = there.nodeId;
-  present.info.cloudObjectStateNr = static_cast<std::int32_t>(there.stateNr);
-  const auto read = MayTake(*this, present) ? ReadArrivedObject(library_, present, stream) : nullptr;
-  {
-    const auto loading = library_->LockLoading();
-    if (!read || !read()) return false;
-  }
-  object = std::move(present);
-  GetReferencedObjectsWithChanges(false);
-  object.SetCloudStateFromLocalState();
-  object.info.contentStreamId.clear();
-  return WriteFile();
-}
 
 void Record::TellInks(const std::string& press, const std::string& others) {
   if (!others.empty()) neededByOthers_.insert(press + " prints with the library's own ink " + others);

@@ -5,7 +5,6 @@
 #include "exchange/shared_object.h"
 #include "exchange/version_record.h"
 #include "library/tlibrary.h"
-#include "platform/text/fold.h"
 
 // What others have published since of the objects that a strategy or a curve depends on.
 
@@ -18,15 +17,15 @@ using Record = TReferencedObjectsVersionInfo;
 // What the library has of a shared object, wherever it got that, beside the object as it is now.
 struct Compared {
   const Cloud::TPresentObject& there;
-  enum class Origin { removed, copy, cameAlong, own } origin;
-  bool isNews;           // the repository has another version
-  bool isAhead;          // an earlier one: a backup has taken its place
-  bool hasLocalChanges;  // as others than the library's own ones know
+  bool isCopy = false;   // which follows by itself
+  bool isOwn = false;    // made here, or got in an archive
+  bool isNews = true;    // the repository has another version
+  bool isAhead = false;  // an earlier one: a backup has taken its place
+  bool isChangedHere = false;
 };
 // Nothing for what is in no repository, and for what the user may not see. What was removed here comes again.
 std::optional<Compared> Compare(const TLibrary& library, const Cloud::TPresentObjects* presentObjects,
                                 const ReferencedObject& object) {
-  using Origin = Compared::Origin;
   const ReferencedObjectInfo& info = object.info;
   if (!presentObjects) return std::nullopt;
   const auto found = presentObjects->find(info.cloudObjectNodeId);
@@ -34,10 +33,11 @@ std::optional<Compared> Compare(const TLibrary& library, const Cloud::TPresentOb
   const Cloud::TPresentObject& there = found->second;
   const auto local = Cloud::FindSharedObjectAsListed(library, there.type, info.qorName);
   if (!local) return std::nullopt;
-  if (!local->Exists()) return Compared{there, Origin::removed, true, false, false};
+  if (!local->Exists()) return Compared{there};
   const auto copy = local->GetCopy();
   const bool isCopy = IsCopyOf(copy, {info.qorName, there.type, there.accountInfo}, {});
   const auto state = local->GetOrigin();
+  const bool isOwn = !isCopy && !state.wasCopy;
   // The record tells how old the others are. Older clients leave that out.
   const TCloudColorObjectMetaData known =
       isCopy ? *copy
@@ -46,10 +46,12 @@ std::optional<Compared> Compare(const TLibrary& library, const Cloud::TPresentOb
                    .objectStateNr = static_cast<std::uint32_t>(std::max(info.cloudObjectStateNr, 0)),
                    .lastUploaded = object.cloudObjectDate >= 0 ? object.cloudObjectDate
                                                                : info.contentStreamLastModificationDate};
-  const Origin origin = isCopy ? Origin::copy : state.wasCopy ? Origin::cameAlong : Origin::own;
-  const bool isNews = !known.IsUpToDateWith(there.nodeId, there.stateNr, there.lastModifiedDate);
-  const bool isAhead = EqualsCi(there.nodeId, known.nodeId) && there.lastModifiedDate < known.lastUploaded;
-  return Compared{there, origin, isNews, isNews && isAhead, state.hasLocalChanges};
+  return Compared{there,
+                  isCopy,
+                  isOwn,
+                  !known.IsUpToDateWith(there.nodeId, there.stateNr, there.lastModifiedDate),
+                  there.lastModifiedDate < known.lastUploaded,
+                  isOwn ? !HasContentOf(library, object) : state.hasLocalChanges};
 }
 
 Cloud::TColorObjectTypeNameAndUBA KeyOf(const ReferencedObjectInfo& info) {
@@ -90,21 +92,14 @@ std::vector<Record::News> Record::GetNews() const {
 }
 
 bool Record::IsUpToDate() const {
-  return std::ranges::none_of(referencedObjects_, [&](const ReferencedObject& object) {
-    const auto compared = Compare(*library_, present_.get(), object);
-    const bool isCopy = compared && compared->origin == Compared::Origin::copy;
-    return compared && (compared->isNews || (!isCopy && !HasContentOf(*library_, object)));
-  });
+  const auto isOther = [](const Compared& object) { return object.isNews || object.isChangedHere; };
+  return Select(*this, present_.get(), isOther).empty();
 }
 
-std::vector<Record::News> Record::GetOwnTwins() {
-  auto own = Select(*this, present_.get(), [](const Compared& object) {
-    return object.origin == Compared::Origin::own && !object.isNews;
+std::vector<Record::News> Record::GetOwnTwins() const {
+  return Select(*this, present_.get(), [](const Compared& object) {
+    return object.isOwn && !object.isNews && !object.isChangedHere;
   });
-  std::erase_if(own, [&](const News& object) {
-    return !HasContentOf(*library_, *Find(object.info.type, object.info.qorName));
-  });
-  return own;
 }
 
 std::vector<Record::News> Record::GetAbsent() const {
@@ -126,33 +121,27 @@ void Record::TellAbsent(const News& object, Absence why) {
 
 std::optional<ReferencedObjectConflictResolution> Record::DecideShared(const ReferencedObject& object) {
   using enum ReferencedObjectConflictResolution;
-  using enum Compared::Origin;
   const auto compared = Compare(*library_, present_.get(), object);
   if (!compared) return std::nullopt;
-  const auto& [there, origin, isNews, isAhead, hasLocalChanges] = *compared;
-  if (!isNews) return origin == copy ? std::optional(KeepLocal) : std::nullopt;
-  const bool isOwn = origin == own,
-             isChangedHere = isOwn ? !HasContentOf(*library_, object) : hasLocalChanges;
-  if (isOwn || isAhead || isChangedHere)
+  const auto& [there, isCopy, isOwn, isNews, isAhead, isChangedHere] = *compared;
+  if (!isNews) return isCopy ? std::optional(KeepLocal) : std::nullopt;
+  if (isAhead || isChangedHere)
     ownOnes_[object.info.qorName] = isAhead ? " is newer here than in the repository"
                                     : isOwn ? " is another one here"
                                             : " was changed here";
-  const bool isNeeded = origin != copy && TellOtherUsers(object.info);
-  if (isOwn && isChangedHere) return std::nullopt;
-  return isNeeded || isOwn || isAhead || isChangedHere ? Conflict : UseCloud;
+  const bool isNeeded = !isCopy && TellOtherUsers(object.info);
+  return isNeeded || isAhead || isChangedHere ? Conflict : UseCloud;
 }
 
 Record::Resolutions Record::DecideNews() {
   Resolutions resolutions;
-  for (const auto& [info, key] : GetNews())
-    resolutions[info] =
-        DecideShared(*Find(info.type, info.qorName)).value_or(ReferencedObjectConflictResolution::Conflict);
+  for (const auto& [info, key] : GetNews()) resolutions[info] = *DecideShared(*Find(info.type, info.qorName));
   return resolutions;
 }
 
 bool Record::FollowsByItself(const ReferencedObject& object) const {
   const auto compared = Compare(*library_, present_.get(), object);
-  return compared && compared->origin == Compared::Origin::copy;
+  return compared && compared->isCopy;
 }
 
 void Record::TakeOverCopies() {
@@ -164,8 +153,7 @@ void Record::TakeOverCopies() {
   bool isAnyTaken = false;
   for (ReferencedObject& object : referencedObjects_) {
     const auto compared = Compare(*library_, present_.get(), object);
-    const bool isAsThere = compared && compared->origin == Compared::Origin::copy && !compared->isNews &&
-                           !compared->hasLocalChanges &&
+    const bool isAsThere = compared && compared->isCopy && !compared->isNews && !compared->isChangedHere &&
                            std::ranges::none_of(
                                object.referencedObjects, &std::string::empty,
                                [](const ReferencedObject& ink) -> auto& { return ink.info.localHash; });

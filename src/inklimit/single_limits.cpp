@@ -5,7 +5,6 @@
 #include <span>
 
 #include "cgats/judged_sheet.h"
-#include "cgats/patch_model.h"
 #include "cgats/patch_order.h"
 #include "cgats/ramps.h"
 #include "inklimit/ink_end.h"

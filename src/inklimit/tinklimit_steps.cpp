@@ -6,7 +6,6 @@
 
 #include "cgats/column_inks.h"
 #include "cgats/judged_sheet.h"
-#include "cgats/patch_model.h"
 #include "cgats/patch_order.h"
 #include "cgats/ramps.h"
 #include "cgats/table_patch.h"
@@ -76,25 +75,35 @@ std::string TellMissingSolids(const TCgats& chart, TQor::InkSet inkSet) {
 // Spot colours are none of the inks that are limited.
 TInkLimit::Chart TakeRamps(TLibrary& library, const TCgats& chart, TQor::InkSet inkSet) {
   JudgedSheet sheet{.chart = nullptr, .fault = TellOtherScale(chart)};
-  if (sheet.fault.empty() && !chart.IsSpotColorDefined())
-    sheet = JudgeRamps(Arrange(library, chart, inkSet), GetNrInksInInkSet(inkSet));
-  if (sheet.chart) sheet.fault = TellMissingSolids(*sheet.chart, inkSet);
-  if (sheet.chart && sheet.fault.empty()) sheet.fault = TellDecisiveSlips(sheet);
-  if (!sheet.chart && sheet.fault.empty())
+  const TCgats arranged = Arrange(library, chart, inkSet);
+  if (sheet.fault.empty() && (chart.IsSpotColorDefined() || !ReadRamps(arranged, GetNrInksInInkSet(inkSet))))
     sheet.fault = "The chart lacks the paper, or a measured ramp of each process ink.";
+  if (sheet.fault.empty()) sheet = JudgeSheet(arranged);
+  if (sheet.fault.empty()) sheet.fault = TellMissingSolids(*sheet.chart, inkSet);
+  if (sheet.fault.empty()) sheet.fault = TellDecisiveSlips(sheet);
   return TakeSheet(std::move(sheet), inkSet);
 }
 
-TInkLimit::Chart TakeOverprints(TLibrary& library, const TCgats& chart, TQor::InkSet inkSet,
+// With the amounts that were printed: the sheet went through the steps before.
+TCgats GetPrinted(const TCgats& chart, InkLimitValues values) {
+  values.step = std::min(values.step, Step::Tones);
+  const auto limiter = InkLimiter::Make(values);
+  TCgats::Lists printed{.full = 0, .none = 1, .device = GetDeviceOfRows(chart)};
+  for (auto& device : printed.device) limiter->Convert(device, device);
+  printed.lab = CopyRows(chart, &TCgats::GetLab);
+  printed.spectra = CopyRows(chart, &TCgats::GetSpectrum);
+  printed.wavelengths.assign(chart.GetWaveLengths().begin(), chart.GetWaveLengths().end());
+  return TCgats(printed);
+}
+
+TInkLimit::Chart TakeOverprints(TLibrary& library, const TCgats& chart, const InkLimitValues& values,
                                 std::span<const int> places) {
   JudgedSheet sheet{.chart = nullptr, .fault = TellOtherScale(chart)};
-  const TCgats arranged = Arrange(library, chart, inkSet);
+  const TCgats arranged = Arrange(library, chart, values.inkSet);
   if (sheet.fault.empty() && !FindReach(arranged, places))
     sheet.fault = "The chart lacks patches of the one to print, or their colours.";
-  if (sheet.fault.empty()) sheet = JudgePatches(arranged);
-  if (sheet.chart && !DarkenBy(arranged, std::array{kBlack}))
-    sheet = {.chart = nullptr, .fault = TellMisreading(arranged)};
-  return TakeSheet(std::move(sheet), inkSet);
+  if (sheet.fault.empty()) sheet = JudgeSheet(arranged, GetPrinted(arranged, values), kBlack);
+  return TakeSheet(std::move(sheet), values.inkSet);
 }
 
 void RaiseVersion(InkLimitValues& values, int version) { values.version = std::max(values.version, version); }
@@ -256,7 +265,7 @@ std::optional<std::vector<double>> TInkLimit::SimulateStep2(const TCgats& chart,
 int TInkLimit::SetStep3fromCgats(const TCgats& chart, int group) {
   const auto groups = GetOverprintGroups(values_.inkSet);
   if (GetCurrentStep() < Step::SingleInks || !HasIndex(groups, group)) return kRefused;
-  const Chart measured = TakeOverprints(*library_, chart, values_.inkSet, groups[group]);
+  const Chart measured = TakeOverprints(*library_, chart, values_, groups[group]);
   const auto reach = measured ? FindReach(*measured, groups[group]) : std::nullopt;
   if (!reach) return kRefused;
   InkLimitValues found = values_;

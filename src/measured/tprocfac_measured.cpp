@@ -5,7 +5,7 @@
 
 #include "cgats/chart.h"
 #include "cgats/column_inks.h"
-#include "cgats/patch_model.h"
+#include "cgats/judged_sheet.h"
 #include "cgats/table_patch.h"
 #include "colourdb/measurement_chart.h"
 #include "colourdb/measurement_file.h"
@@ -88,7 +88,7 @@ namespace {
 
 // Patches between those of its grid a press may print otherwise than they were measured.
 std::string TellMissed(TProc& press, const TProcFac::Charts& charts, std::span<const int> slips) {
-  constexpr double kMost = 1;
+  constexpr double kVisible = 3;
   std::vector<int> missed;
   double farthest = 0;
   int row = 0;
@@ -109,7 +109,7 @@ std::string TellMissed(TProc& press, const TProcFac::Charts& charts, std::span<c
       const double* const printed = &lab[3 * patch];
       const double difference =
           std::hypot(measured[0] - printed[0], measured[1] - printed[1], measured[2] - printed[2]);
-      if (difference <= kMost || std::ranges::binary_search(slips, row)) continue;
+      if (difference <= kVisible || std::ranges::binary_search(slips, row)) continue;
       missed.push_back(row);
       farthest = std::max(farthest, difference);
     }
@@ -146,7 +146,8 @@ std::shared_ptr<TProc> MakePressOfCharts(const std::shared_ptr<TLibrary>& librar
   const TOneMeasurement& paper = *chart->GetPaper().measurement;
   std::array<double, 3> white{};
   paper.GetXYZ(*library->GetDefaultIlluminant(), *library->GetDefaultObserver(), white);
-  if (!data->SetWhite(paper) || !TProc::IsPaper(white)) return fail("The paper has no colour.");
+  if (chart->GetPaper().row < 0 || !data->SetWhite(paper) || !TProc::IsPaper(white))
+    return fail("The paper has no colour, or was misread.");
   for (const auto& [measurement, row] : chart->patches)
     if (!data->SetMeasurement(-1, {}, *measurement))
       return fail("Row " + std::to_string(row + 1) + " has no usable colour.");

@@ -69,15 +69,27 @@ int TProcFac::AddProc(ProcHeader header) {
 int TProcFac::KeepProc(const std::shared_ptr<TProc>& proc) {
   if (!AddProcReference(proc)) return -1;
   const auto loading = GetLibrary()->LockLoading();
-  const auto older = FindProc(proc->GetName());
   proc->SetModified(false);
+  // Shared processes have a place of their own: a program that was killed while it moved one has left it in
+  // both.
+  const auto isOfSameKind = [&](const TProc& listed) {
+    return IsListedInWritable(listed) &&
+           listed.GetRegistration()->GetKind() == proc->GetRegistration()->GetKind();
+  };
+  Procs older;
   ChangeList(
       [&](TProcTable& list) {
-        for (const auto& listed : {older, proc}) list.Remove(listed);
-        return older ? Procs{older} : Procs();
+        while (const auto listed = list.Find(proc->GetName())) {
+          if (!older.empty() && !isOfSameKind(*listed)) break;
+          list.Remove(listed);
+          older.push_back(listed);
+        }
+        list.Remove(proc);
+        return older;
       },
       {proc});
-  if (older && older != proc && IsListedInWritable(*older)) RemoveRest(*older, *proc);
+  for (const auto& each : older)
+    if (each != proc && IsListedInWritable(*each)) RemoveRest(*each, *proc);
   return 0;
 }
 

@@ -7,8 +7,8 @@ namespace {
 
 using Eigen::MatrixXd;
 
-constexpr double kLeastSlip = 0.1;  // of a solid
-constexpr int kMostPoints = 600;    // neighbouring colours are corrected alike
+constexpr ScatteredValues::Reach kOfSolids{1, 0.01};
+constexpr int kMostPoints = 600;  // neighbouring colours are corrected alike
 
 // For each colour a column of 1, the amounts, and the products of each two.
 MatrixXd MakeTerms(std::span<const double> amounts, int inks) {
@@ -50,7 +50,7 @@ InkChanges::InkChanges(std::span<const RefinedColour> colours) : InkChanges(Fitt
 
 InkChanges::InkChanges(Fitted fitted)
     : surface_(std::move(fitted.surface)),
-      rest_(fitted.inks, fitted.amounts, fitted.inks, fitted.changes, kLeastSlip, kMostPoints) {}
+      rest_(fitted.inks, fitted.amounts, fitted.inks, fitted.changes, kOfSolids, kMostPoints) {}
 
 std::vector<double> InkChanges::GetChanges(std::span<const double> amounts) const {
   constexpr std::size_t kTogether = 256;  // whose terms stay in the cache

@@ -3,9 +3,10 @@
 #include <algorithm>
 #include <cmath>
 
-#include "cgats/patch_model.h"
-#include "platform/colour/tcgats.h"
+#include "cgats/judged_sheet.h"
 #include "platform/numeric/geometry.h"
+#include "platform/numeric/scattered_values.h"
+#include "process/tproc.h"
 
 namespace {
 
@@ -19,132 +20,69 @@ double Distance(const LabColour& a, const LabColour& b) {
   return vect_distance(a.data(), b.data(), a.size());
 }
 
-// From 1, when the colours differ among each other as they are expected to, down to less than 0. So it is for
-// any press where they miss no more than on a bad day, as colours that are much alike do.
-double GetAgreement(std::span<const MeasuredPatch> patches) {
-  const double count = static_cast<double>(patches.size());
-  double missed = 0, all = 0;
-  for (int i = 0; i < 3; ++i) {
-    double expected = 0, shift = 0;
-    for (const MeasuredPatch& patch : patches) {
-      expected += patch.expected[i] / count;
-      shift += GetDifference(patch)[i] / count;
-    }
-    for (const MeasuredPatch& patch : patches) {
-      missed += std::pow(GetDifference(patch)[i] - shift, 2);
-      all += std::pow(patch.expected[i] - expected, 2);
-    }
+// Of most patches from what is expected when the sheet was read the right way, or from its other end.
+enum class End { first, last };
+double GetUsualDifference(std::span<const MeasuredPatch> patches, End end) {
+  std::vector<double> differences;
+  for (std::size_t i = 0; i < patches.size(); ++i) {
+    const LabColour& read = patches[end == End::first ? i : patches.size() - 1 - i].measured;
+    differences.push_back(Distance(read, patches[i].expected));
   }
-  constexpr double kBadDay = 9;
-  return missed <= count * kBadDay * kBadDay ? 1 : 1 - missed / all;
-}
-
-bool AreAsExpected(std::span<const MeasuredPatch> patches) {
-  constexpr double kLeast = 0.94;  // presses that run badly have more than 0.97, and newsprint for coated 0.9
-  return GetAgreement(patches) >= kLeast;
-}
-
-std::vector<MeasuredPatch> ReadFromOtherEnd(std::span<const MeasuredPatch> patches) {
-  std::vector<MeasuredPatch> turned(patches.begin(), patches.end());
-  for (std::size_t i = 0; i < turned.size(); ++i)
-    turned[i].measured = patches[patches.size() - 1 - i].measured;
-  return turned;
-}
-
-// A few patches that lie apart. They don't count where corrections are learnt.
-bool AreSlips(std::span<const MeasuredPatch> patches, std::span<const int> misread) {
-  const auto isStrip = [](int patch, int next) { return next == patch + 1; };
-  if (!AreFewSlips(misread.size(), patches.size(), PatchesJudgedBy::process) ||
-      std::ranges::adjacent_find(misread, isStrip) != misread.end())
-    return false;
-  std::vector<MeasuredPatch> others;
-  for (std::size_t i = 0; i < patches.size(); ++i)
-    if (!std::ranges::binary_search(misread, static_cast<int>(i))) others.push_back(patches[i]);
-  return AreAsExpected(others);
-}
-
-TCgats MakeTable(std::span<const MeasuredPatch> patches) {
-  TCgats::Samples samples{.inks = static_cast<int>(patches.front().device.size())};
-  for (const auto& [device, expected, measured] : patches) {
-    for (const double value : device) samples.device.push_back(100 * (1 - value));
-    samples.lab.insert(samples.lab.end(), measured.begin(), measured.end());
-  }
-  return TCgats(std::move(samples));
+  const auto middle = differences.begin() + std::ssize(differences) / 2;
+  std::ranges::nth_element(differences, middle);
+  return *middle;
 }
 
 }  // namespace
 
-std::vector<int> FindMisread(std::span<const MeasuredPatch> patches) {
-  constexpr double kBadDay = 8, kFar = 20;
-  constexpr std::ptrdiff_t kFew = 5;  // one of so many
-  std::vector<double> rising;
-  std::vector<int> misread;
-  for (const auto& [device, expected, measured] : patches) {
-    if (Distance(measured, expected) > kFar) misread.push_back(static_cast<int>(rising.size()));
-    rising.push_back(Distance(measured, expected));
+JudgedPatches JudgePatches(std::span<const MeasuredPatch> patches) {
+  constexpr ScatteredValues::Reach kOffProcess{20, 1};  // in Lab
+  std::vector<double> amounts, differences;
+  JudgedPatches judged;
+  for (const MeasuredPatch& patch : patches) {
+    judged.labs.push_back(patch.measured);
+    for (const double value : patch.device) amounts.push_back(1 - value);
+    for (const double value : GetDifference(patch)) differences.push_back(value);
   }
-  std::ranges::sort(rising);
-  const bool isPart = !misread.empty() && rising[rising.size() / 2] <= kBadDay &&
-                      std::ssize(misread) * kFew <= std::ssize(rising);
-  return isPart ? misread : std::vector<int>();
+  if (patches.empty()) return judged;
+  const int inks = static_cast<int>(patches[0].device.size());
+  const ScatteredValues told(inks, amounts, 3, differences, kOffProcess);
+  judged.slips = told.GetSlips();
+  if (!AreFewSlips(judged.slips, patches.size()))
+    judged.fault = TellMisreadRows(judged.slips, patches.size());
+  for (const int slip : judged.slips) {
+    LabColour difference;
+    told.At(std::span(amounts).subspan(static_cast<std::size_t>(slip) * inks, inks), difference);
+    for (int i = 0; i < 3; ++i) judged.labs[slip][i] = patches[slip].expected[i] + difference[i];
+  }
+  return judged;
+}
+
+std::string TellOtherWhite(TProc& press, White expected, const LabColour& paper) {
+  constexpr double kAlike = 2, kClearly = 3;  // times as near
+  constexpr LabColour kWhite{100, 0, 0};
+  LabColour asItIs;
+  if (press.ToLab(std::vector<double>(press.GetNrInks(), 1.0), asItIs,
+                  {.intent = TQor::RenderingIntent::Absolute}) != 0 ||
+      Distance(asItIs, kWhite) < kAlike)
+    return {};
+  const double fromWhite = Distance(paper, kWhite), fromPaper = Distance(paper, asItIs);
+  if (kClearly * fromWhite < fromPaper && expected == White::ofLight)
+    return "The colours were measured relative to the paper, and the press tells them as they are.";
+  if (kClearly * fromPaper < fromWhite && expected == White::ofPaper)
+    return "The colours were measured as they are, and the refinement takes them relative to the paper.";
+  return {};
 }
 
 std::string FindFaultOfSheet(std::span<const MeasuredPatch> patches) {
-  constexpr std::size_t kFewPatches = 20;
-  if (patches.size() < kFewPatches || AreAsExpected(patches)) return {};
-  if (AreAsExpected(ReadFromOtherEnd(patches))) return kReadFromOtherEnd;
-  if (const auto misread = FindMisread(patches); !misread.empty())
-    return AreSlips(patches, misread) ? "" : TellMisreadRows(misread);
-  if (!PatchModel(MakeTable(patches)).IsOfPress()) return kOtherChart;
-  double off = 0;
-  for (const auto& [device, expected, measured] : patches) off += Distance(measured, expected);
-  return "The sheet was printed by another press, or on another paper: its colours are off by " +
-         std::to_string(std::lround(off / static_cast<double>(patches.size()))) + " on average.";
-}
-
-bool Contradict(const MeasuredPatch& a, const MeasuredPatch& b) {
-  constexpr double kNoise = 2, kShare = 0.25;  // of what the process expects, presses miss less
-  return Distance(GetDifference(a), GetDifference(b)) > kNoise + kShare * Distance(a.expected, b.expected);
-}
-
-namespace {
-
-// Those that most others contradict.
-std::vector<int> FindSlips(std::span<const MeasuredPatch> patches) {
-  std::vector<int> slips;
-  for (std::size_t i = 0; i < patches.size(); ++i) {
-    const auto against =
-        std::ranges::count_if(patches, [&](const MeasuredPatch& o) { return Contradict(patches[i], o); });
-    if (2 * against > std::ssize(patches) - 1) slips.push_back(static_cast<int>(i));
-  }
-  return slips;
-}
-
-// What a patch must have, as these tell.
-LabColour ReadAgain(const MeasuredPatch& misread, std::span<const MeasuredPatch> others) {
-  LabColour difference{}, lab = misread.expected;
-  double weights = 0;
-  for (const MeasuredPatch& other : others) {
-    const double weight = 1 / (1 + std::pow(Distance(other.expected, misread.expected), 2));
-    for (std::size_t i = 0; i < lab.size(); ++i) difference[i] += weight * GetDifference(other)[i];
-    weights += weight;
-  }
-  for (std::size_t i = 0; i < lab.size(); ++i) lab[i] += difference[i] / weights;
-  return lab;
-}
-
-}  // namespace
-
-JudgedPatches JudgeNeighbours(std::span<const MeasuredPatch> patches) {
-  constexpr std::size_t kPatchesForSlip = 4;
-  JudgedPatches judged{.labs = {}, .slips = FindSlips(patches), .fault = {}};
-  if (judged.slips.size() * kPatchesForSlip > patches.size()) judged.fault = TellMisreadRows(judged.slips);
-  std::vector<MeasuredPatch> others;
-  for (std::size_t i = 0; i < patches.size(); ++i) {
-    judged.labs.push_back(patches[i].measured);
-    if (!std::ranges::binary_search(judged.slips, static_cast<int>(i))) others.push_back(patches[i]);
-  }
-  if (judged.fault.empty())
-    for (const int slip : judged.slips) judged.labs[slip] = ReadAgain(patches[slip], others);
-  return judged;
+  constexpr std::size_t kFewPatches = 20;  // don't tell of their press
+  constexpr double kBadDay = 10;
+  const JudgedPatches judged = JudgePatches(patches);
+  if (patches.size() < kFewPatches) return judged.fault;
+  const double off = GetUsualDifference(patches, End::first);
+  if (off < kBadDay) return judged.fault;
+  if (GetUsualDifference(patches, End::last) < kBadDay) return kReadFromOtherEnd;
+  return "The sheet belongs to another press, another paper or another chart: most colours are off by " +
+         std::to_string(std::lround(off)) +
+         " or more. Labs count as measured, or relative to the paper where the refinement was made so.";
 }

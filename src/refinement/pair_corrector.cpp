@@ -320,13 +320,7 @@ std::vector<int> PairCorrector::FindSlips(std::span<const TRefinementPair> pairs
       patches.push_back({prints[0].round->device, prints[0].predicted, *prints[0].round->measured});
     }
   std::vector<int> slips;
-  for (const int patch : FindMisread(patches)) {
-    const auto prints = GetPrints(pairs[colours[patch]]);
-    const auto agrees = [&](const Print& before) {
-      return !Contradict(patches[patch], {before.round->device, before.predicted, *before.round->measured});
-    };
-    if (std::none_of(prints.begin() + 1, prints.end(), agrees)) slips.push_back(colours[patch]);
-  }
+  for (const int patch : JudgePatches(patches).slips) slips.push_back(colours[patch]);
   return slips;
 }
 

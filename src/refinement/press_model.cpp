@@ -182,9 +182,9 @@ PressModel::Factors PressModel::Fit(const Print& print, Factors factors) const {
 // The later a print is, the more it counts.
 void PressModel::LearnRest(std::span<const Print> prints, std::span<const Factors> factors) {
   constexpr double kOfEarlierPrint = 0.5;
-  constexpr double kLeastSlip = 3;   // in Lab
-  constexpr int kMostPoints = 600;   // the rest is smooth ...
-  constexpr double kMostNoise = 10;  // ... and may be nothing
+  constexpr double kLeastSlip = 3;  // in Lab
+  constexpr ScatteredValues::Reach kLabs{30, 0.3};
+  constexpr int kMostPoints = 600;  // the rest is smooth
   std::vector<int> colours;
   std::vector<double> amounts, rests;
   std::vector<Vector3d> ofLast;
@@ -209,7 +209,7 @@ void PressModel::LearnRest(std::span<const Print> prints, std::span<const Factor
     for (const double value : sum) rests.push_back(value / weights);
   }
   if (rests.empty()) return;
-  rest_.emplace(inks_, amounts, 3, rests, kLeastSlip, kMostPoints, kMostNoise);
+  rest_.emplace(inks_, amounts, 3, rests, kLabs, kMostPoints);
   for (const int slip : rest_->GetSlips()) {
     LabColour usual;
     rest_->At(std::span(amounts).subspan(static_cast<std::size_t>(slip) * inks_, inks_), usual);

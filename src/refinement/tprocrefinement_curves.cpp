@@ -4,12 +4,12 @@
 
 #include "cgats/column_inks.h"
 #include "cgats/judged_sheet.h"
-#include "cgats/patch_model.h"
 #include "cgats/table_patch.h"
 #include "library/tlibrary.h"
 #include "platform/colour/tcgats.h"
 #include "platform/curves/tonecurve.h"
 #include "process/tproc.h"
+#include "refinement/measured_sheet.h"
 #include "refinement/refined_colour.h"
 #include "refinement/refinement_converter.h"
 #include "refinement/tprocrefinement.h"
@@ -84,20 +84,6 @@ class PressToneChanges {
   int count_ = 0;
 };
 
-// Whether the paper counted as white, which that of the press isn't.
-bool IsRelativeTo(TProc* press, const LabColour& paper) {
-  constexpr LabColour kWhite{100, 0, 0};
-  constexpr double kSame = 0.1, kOther = 1;
-  const auto differs = [&](const LabColour& lab, double most) {
-    return std::hypot(lab[0] - kWhite[0], lab[1] - kWhite[1], lab[2] - kWhite[2]) > most;
-  };
-  LabColour ofPress;
-  return press && !differs(paper, kSame) &&
-         press->ToLab(std::vector<double>(press->GetNrInks(), 1.0), ofPress,
-                      {.intent = TQor::RenderingIntent::Absolute}) == 0 &&
-         differs(ofPress, kOther);
-}
-
 }  // namespace
 
 // Presses of other inks tell by their profile what these look like.
@@ -126,15 +112,17 @@ int TProcRefinement::SetLinearizationCurves(const TCgats& measured, const std::v
     return Refuse(kHere, TellNoDeviceValues(measured));
   if (const std::string others = TellOtherScale(measured); !others.empty()) return Refuse(kHere, others);
   const TCgats ordered = WithLabs(*GetLibrary(), OrderColumns(measured, GetNamedInks(measured), GetInks()));
-  const JudgedSheet sheet = JudgeRamps(ordered, what_.inks);
+  if (!FindInkRamps(ordered, what_.inks))
+    return Refuse(kHere, "The chart has no ramp of each ink in steps of two percent.");
+  const JudgedSheet sheet = JudgeSheet(ordered);
   if (!sheet.fault.empty()) return Refuse(kHere, sheet.fault);
-  const auto ramps = sheet.chart ? FindInkRamps(*sheet.chart, what_.inks) : std::nullopt;
-  if (!ramps) return Refuse(kHere, "The chart has no ramp of each ink in steps of two percent.");
+  const auto ramps = FindInkRamps(*sheet.chart, what_.inks);
   if (const std::string exchanged = FindExchangedInks(*ramps); !exchanged.empty())
     return Refuse(kHere, exchanged);
-  if (!what_.toneTargets && IsRelativeTo(process_.get(), ramps->front()[0]))
-    return Refuse(kHere,
-                  "The colours were measured relative to the paper, and the press tells them as they are.");
+  if (!what_.toneTargets && process_)
+    if (const std::string other = TellOtherWhite(*process_, White::ofLight, ramps->front()[0]);
+        !other.empty())
+      return Refuse(kHere, other);
   if (const std::string passed = TellSlips(sheet.slips); !passed.empty()) Warn(kHere, passed);
   if (what_.toneTargets) {
     using enum ToneCorrection::Steps;

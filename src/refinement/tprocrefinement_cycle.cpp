@@ -5,7 +5,7 @@
 #include "cgats/chart.h"
 #include "cgats/chart_grid.h"
 #include "cgats/column_inks.h"
-#include "cgats/patch_model.h"
+#include "cgats/judged_sheet.h"
 #include "cgats/patch_order.h"
 #include "devicelink/tproc_link.h"
 #include "inkset/inksettable.h"
@@ -281,7 +281,13 @@ std::string TProcRefinement::FindFaultOfPrint() {
   for (const TRefinementPair& pair : pairs_) {
     const RefinementRound& last = pair.GetLast();
     const auto expected = corrector && last.measured ? corrector->Predict(last.device) : std::nullopt;
-    if (expected) patches.push_back({last.device, *expected, *last.measured});
+    if (!expected) continue;
+    patches.push_back({last.device, *expected, *last.measured});
+    const bool isPaper = std::ranges::all_of(last.device, [](double value) { return value == 1; });
+    if (const auto expectedWhite = isRelative_ ? White::ofPaper : White::ofLight;
+        isPaper && linkName_.empty())
+      if (std::string other = TellOtherWhite(*process_, expectedWhite, *last.measured); !other.empty())
+        return other;
   }
   return FindFaultOfSheet(patches);
 }

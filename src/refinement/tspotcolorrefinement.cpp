@@ -6,7 +6,7 @@
 #include <ranges>
 #include <utility>
 
-#include "cgats/patch_model.h"
+#include "cgats/judged_sheet.h"
 #include "inkset/ink_matching.h"
 #include "library/tlibrary.h"
 #include "platform/colour/labspace.h"
@@ -191,12 +191,19 @@ int TSpotColorRefinement::SetMaxNrPatchesPerSpotColor(int patches) {
 
 // ---- what was measured ----
 
+namespace {
+
+std::vector<std::vector<double>> GetPatches(const TRefinementPair& pair) {
+  const RefinementRound& last = pair.GetLast();
+  return last.grid ? last.grid->points : std::vector(1, last.device);
+}
+
+}  // namespace
+
 // What the press is said to print for each patch of a colour.
 std::vector<LabColour> TSpotColorRefinement::PredictPatches(const TRefinementPair& pair) const {
-  const RefinementRound& last = pair.GetLast();
   std::vector<LabColour> labs;
-  const std::vector<std::vector<double>> builds = last.grid ? last.grid->points : std::vector(1, last.device);
-  for (const auto& build : builds)
+  for (const auto& build : GetPatches(pair))
     labs.push_back((build.empty() ? std::nullopt : corrector_->Predict(build)).value_or(pair.GetTarget()));
   return labs;
 }
@@ -229,11 +236,13 @@ std::optional<std::vector<LabColour>> TSpotColorRefinement::JudgePatches(
     return std::nullopt;
   }
   const std::vector<LabColour> expected = PredictPatches(pair);
-  if (expected.size() != labs.size() || !std::ranges::all_of(labs, IsColour))
+  const std::vector<std::vector<double>> builds = GetPatches(pair);
+  if (expected.size() != labs.size() || !std::ranges::all_of(labs, IsColour) ||
+      std::ranges::any_of(builds, &std::vector<double>::empty))
     return std::vector(labs.begin(), labs.end());
   std::vector<MeasuredPatch> patches;
-  for (std::size_t i = 0; i < labs.size(); ++i) patches.push_back({{}, expected[i], labs[i]});
-  JudgedPatches judged = JudgeNeighbours(patches);
+  for (std::size_t i = 0; i < labs.size(); ++i) patches.push_back({builds[i], expected[i], labs[i]});
+  JudgedPatches judged = ::JudgePatches(patches);
   const std::string ofColour = "Of the patches of " + colour + ": ";
   if (!judged.fault.empty()) {
     error_mess_fl(ofColour + judged.fault);
@@ -242,6 +251,18 @@ std::optional<std::vector<LabColour>> TSpotColorRefinement::JudgePatches(
   if (!judged.slips.empty()) reuse_warn(kWarning, ofColour + TellSlips(judged.slips));
   return std::move(judged.labs);
 }
+
+namespace {
+
+// Whether the colours change otherwise from one patch to the other than the inks let expect.
+bool Contradict(const MeasuredPatch& a, const MeasuredPatch& b) {
+  constexpr double kNoise = 2, kShare = 0.25;  // of what the process expects, presses miss less
+  LabColour expected = a.measured;
+  for (std::size_t i = 0; i < expected.size(); ++i) expected[i] += b.expected[i] - a.expected[i];
+  return Distance(expected, b.measured) > kNoise + kShare * Distance(a.expected, b.expected);
+}
+
+}  // namespace
 
 std::optional<RefinementAction> TSpotColorRefinement::JudgeAlone(TRefinementPair& pair,
                                                                  const LabColour& lab) const {

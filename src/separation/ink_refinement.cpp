@@ -27,10 +27,9 @@ double Refine(const PrintedLabs& print, ColorIn lab, std::span<double> values,
   const double wanted = wantedOfLast.value_or(0), weight = wantedOfLast ? kWeightOfWanted : 0;
   const double ofHold = limits.hold * limits.hold;
   const Colour target = Colour::Map(lab.data());
-  Amounts most = (home + limits.more).min(limits.highs.empty() ? Amounts::Ones(count) : Copy(limits.highs));
+  Amounts most = (home + limits.more).min(1);
   most[last] = std::min(most[last], limits.last);
-  const Amounts least =
-      (home - limits.less).max(limits.lows.empty() ? Amounts::Zero(count) : Copy(limits.lows)).min(most);
+  const Amounts least = (home - limits.less).max(0).min(most);
   const auto missedBy = [&](const Colour& printed, const Amounts& inks) {
     return std::hypot(std::hypot((target - printed).norm(), weight * (wanted - inks[last])),
                       limits.hold * (inks - home).matrix().norm());
@@ -107,7 +106,7 @@ double RefineInksFromAfar(const PrintedLabs& print, ColorIn lab, std::span<doubl
 double RefineInksOf(std::span<const int> inks, const PrintedLab& print, ColorIn lab, std::span<double> device,
                     std::optional<double> wantedOfLast, const ValueLimits& limits) {
   constexpr double kHalfByte = 0.5 / 255;
-  std::vector<double> amounts, lows, highs, changed(device.begin(), device.end());
+  std::vector<double> amounts, changed(device.begin(), device.end());
   double others = std::ssize(device) - std::accumulate(device.begin(), device.end(), 0.0);
   for (const int ink : inks) others -= amounts.emplace_back(1 - device[ink]);
   const auto printAll = [&](std::span<const double> values, std::span<double> labs) {
@@ -120,12 +119,6 @@ double RefineInksOf(std::span<const int> inks, const PrintedLab& print, ColorIn 
   const double rounding = kHalfByte * static_cast<double>(inks.size());
   ValueLimits ofInks = limits;
   ofInks.sum -= others + rounding;
-  for (const int ink : inks) {
-    if (!limits.lows.empty()) lows.push_back(limits.lows[ink]);
-    if (!limits.highs.empty()) highs.push_back(limits.highs[ink]);
-  }
-  ofInks.lows = lows;
-  ofInks.highs = highs;
   const double remaining = RefineInksFromAfar(printAll, lab, amounts, wantedOfLast, ofInks);
   if (std::isfinite(remaining))
     for (std::size_t i = 0; i < inks.size(); ++i) device[inks[i]] = 1 - std::clamp(amounts[i], 0.0, 1.0);

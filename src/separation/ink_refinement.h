@@ -17,8 +17,6 @@ struct ValueLimits {
   double hold = 0;
   // By how much one may change at most.
   double less = std::numeric_limits<double>::infinity(), more = less;
-  // What each stays between; empty for 0 and 1.
-  std::span<const double> lows{}, highs{};
 };
 
 // Brings what some values print nearer to a colour, each from 0 to 1. Where the colour can be had in many

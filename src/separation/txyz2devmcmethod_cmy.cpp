@@ -1,7 +1,6 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
-#include <numeric>
 
 #include "separation/far_colours.h"
 #include "separation/txyz2devmcmethod_parts.h"

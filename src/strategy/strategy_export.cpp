@@ -130,13 +130,11 @@ class Packing {
       // Some libraries have inks of their own in the place of those that most have.
       if (database->HasStandardInksOnly(book)) return Place::book;
       const InkBookType type = database->GetTypeOfBook(book);
-      const bool isShared = type == InkBookType::Cloud || type == InkBookType::UsedToBeCloud;
-      if (database->BookIsWriteProtected(book)) {
-        if (isShared)
-          strategy_.Warn("TColTransf::Export : The ink " + name + " of the shared book " + book +
-                         " doesn't come along: others may have another one.");
-        return Place::isProtected;
-      }
+      const bool isProtected = database->BookIsWriteProtected(book);
+      if (isProtected && (type == InkBookType::Cloud || type == InkBookType::UsedToBeCloud))
+        strategy_.Warn("TColTransf::Export : The ink " + name + " of the shared book " + book +
+                       " doesn't come along: others may have another one.");
+      if (isProtected) return Place::isProtected;
       constexpr std::array kOwn{InkBookType::Local, InkBookType::PositionFile, InkBookType::Cloud};
       if (std::ranges::count(kOwn, type) > 0) return Place::book;
       Fail("The ink book " + book + " of ink " + name + " belongs to others, and must not be copied");

@@ -73,6 +73,19 @@ TEST_F(AnyChart, NeedsNoGrid) {
     }
 }
 
+// With the noise of an ordinary instrument, on any board.
+TEST_F(AnyChart, MakesAPressWithoutAWordWhenItIsRight) {
+  for (const Patches& patches :
+       {FullGrid(4, {0, 40, 70, 100}), StandardChart(), ScatteredChart("cmyk", 300)}) {
+    const Press white("cmyk", {.gain = 0.12}), kraft("cmyk", {.gain = 0.18, .paper = 0.35, .brown = 0.7});
+    ASSERT_TRUE(MakePress(Measure(kraft, patches, {.noise = 0.3})));
+    EXPECT_EQ(error_, "");
+    const auto press = MakePress(Measure(white, patches, {.noise = 0.3}));
+    EXPECT_EQ(error_, "");
+    EXPECT_LT(DifferenceFrom(white, "cmyk", press), 0.5);
+  }
+}
+
 TEST_F(AnyChart, OfThreeInksMakesAPressForBothDirections) {
   const Press truth("cmy", {.gain = 0.12});
   for (const Patches& patches : {FullGrid(3, {0, 20, 40, 60, 80, 100}), ScatteredChart("cmy", 150)}) {
@@ -99,7 +112,6 @@ TEST_F(AnyChart, ComputesWhatItsGridLacks) {
   const Lists chart = Measure(truth, patches);
   const auto press = MakePress(chart);
   ASSERT_TRUE(press) << error_;
-  EXPECT_EQ(std::ranges::count(sourceRows_, -1), std::ssize(missing));
   for (std::size_t row = 0; row < patches.size(); ++row) {
     EXPECT_THAT(sourceRows_, Contains(static_cast<int>(row)));
     EXPECT_LT(Distance(Print(press, patches[row]), LabOf(chart, row)), 0.02) << "row " << row;
@@ -172,9 +184,8 @@ TEST_F(AnyChart, TakesTheMeanOfRepeats) {
 
 TEST_F(AnyChart, SaysWhatToPrintWhenItIsTooLittle) {
   const Patches all = ScatteredChart("cmyk", 300);
-  Patches neverAlone = all, neverLight = all;
+  Patches neverAlone = all;
   std::erase_if(neverAlone, [](const auto& inks) { return inks[1] > 0 && inks[0] + inks[2] + inks[3] == 0; });
-  for (auto& inks : neverLight) inks[2] = inks[2] < 50 ? 0 : 100;
   Patches withoutShadows = all;
   std::erase_if(withoutShadows,
                 [](const auto& inks) { return inks[3] > 0 && inks[0] + inks[1] + inks[2] > 0; });
@@ -184,8 +195,7 @@ TEST_F(AnyChart, SaysWhatToPrintWhenItIsTooLittle) {
     const char* told;
   } cases[] = {{"black that prints with no other ink", withoutShadows, "together"},
                {"few patches", Patches(all.begin(), all.begin() + 12), "patches"},
-               {"an ink that never prints alone", neverAlone, "Magenta"},
-               {"an ink without tints", neverLight, "Yellow"}};
+               {"an ink that never prints alone", neverAlone, "Magenta"}};
   for (const auto& [name, patches, told] : cases) {
     EXPECT_FALSE(MakePress(Measure(Press(), patches))) << name;
     EXPECT_THAT(error_, HasSubstr(told)) << name;

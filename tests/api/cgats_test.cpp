@@ -490,10 +490,10 @@ TEST_F(Tables, AreSplitIntoSectionsOfFourInks) {
     EXPECT_GT(sections[i]->GetNrSamples(), kExtendedGridPatches);
   }
 
-  // A section makes no press when its ink never prints light.
-  Patches neverLight = ExtendedChart("cmyko");
-  std::erase_if(neverLight, [](const auto& patch) { return patch[4] > 0 && patch[4] < 75; });
-  const auto five = MakeTable(Measure(Press("cmyko"), neverLight));
+  // A section makes no press when its ink never prints with others.
+  Patches alone = ExtendedChart("cmyko");
+  std::erase_if(alone, [](const auto& patch) { return patch[4] > 0 && patch[1] + patch[2] + patch[3] > 0; });
+  const auto five = MakeTable(Measure(Press("cmyko"), alone));
   EXPECT_EQ(TQor_CGATSSplitIntoOrlendSections(library_, five, false).size(), 2);
   EXPECT_EQ(TQor_CGATSSplitIntoOrlendSections(library_, five, true).size(), 1);
 

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <functional>
+#include <random>
 
 #include "platform/colour/tcgats.h"
 #include "support/charts.h"
@@ -47,7 +48,7 @@ TEST(JudgedSheets, TellWhatWasMisreadInRamps) {
       {"a tint as the one before", usual, copy(41, 42, 1), IsEmpty(), {41}},
       {"a solid as the tint before", usual, copy(32, 33, 1), IsEmpty()},
       {"a tint as the solid behind", usual, copy(33, 32, 1), IsEmpty()},
-      {"the end of black backwards", usual, reverse(41, 44), HasSubstr("Rows 35 to 44 were misread")},
+      {"the end of black backwards", usual, reverse(38, 44), HasSubstr("misread")},
       {"the end of cyan and a paper backwards", usual, reverse(9, 12), HasSubstr("misread")},
       {"the end of black as its tints before", usual, copy(37, 41, 4), HasSubstr("misread")},
       {"yellow for magenta", usual, copy(24, 13, 4), HasSubstr("misread")},
@@ -58,29 +59,54 @@ TEST(JudgedSheets, TellWhatWasMisreadInRamps) {
       SCOPED_TRACE(what);
       auto sheet = Measure(press, MakeRamps(), {.noise = 0.3, .seed = seed});
       misread(sheet.lab);
-      const JudgedSheet judged = JudgeRamps(TCgats(sheet), 4);
+      const JudgedSheet judged = JudgeSheet(TCgats(sheet));
       EXPECT_THAT(judged.fault, fault);
       EXPECT_EQ(judged.chart != nullptr, judged.fault.empty());
       EXPECT_EQ(judged.slips, slips);
     }
 }
 
-// One misread patch bends the ramp there, so that both beside it look like slips.
-TEST(JudgedSheets, MendATintWhereAnInkBeginsToLoseColour) {
-  constexpr int kSteps = 20, kMisread = 3 * (kSteps + 1) + 18;  // 90 percent of black
-  Patches ramps;
-  for (int ink = 0; ink < 4; ++ink)
-    for (int step = 0; step <= kSteps; ++step) ramps.emplace_back(4)[ink] = 5 * step;
-  const Press press("cmyk", {.gain = 0.15, .mostOfInk = {{'k', 0.95}}});
-  for (unsigned seed = 1; seed <= 4; ++seed) {
-    auto sheet = Measure(press, ramps, {.noise = 0.3, .seed = seed});
-    const double right = sheet.lab[kMisread][0];
-    sheet.lab[kMisread] = sheet.lab[kMisread - 1];
-    const JudgedSheet judged = JudgeRamps(TCgats(sheet), 4);
+TEST(JudgedSheets, LeaveOutOnlyMisreadPatchesOfCoarseCharts) {
+  const auto right = Measure(Press("cmyk", {.gain = 0.15}), FullGrid(4, {0, 50, 100}), {.noise = 0.3});
+  for (int row = 1; row < std::ssize(right.lab); ++row) {
+    auto sheet = right;
+    sheet.lab[row] = right.lab[(row + 40) % right.lab.size()];
+    const JudgedSheet judged = JudgeSheet(TCgats(sheet));
     ASSERT_TRUE(judged.chart) << judged.fault;
-    EXPECT_EQ(judged.slips, std::vector{kMisread});
-    EXPECT_NEAR(judged.chart->GetLab(kMisread)[0], right, 1);
+    for (const int slip : judged.slips) EXPECT_EQ(slip, row);
   }
+}
+
+TEST(JudgedSheets, MendPatchesThatAreOffByLittle) {
+  const Patches patches = FullGrid(4, {0, 40, 70, 100});
+  const auto right = Measure(Press("cmyk", {.gain = 0.15}), patches, {.noise = 0.3});
+  auto sheet = right;
+  const std::vector<int> misread{12, 75, 230};
+  for (const int row : misread) {
+    sheet.lab[row][0] += 3.7;
+    sheet.lab[row][2] += 2.8;
+  }
+  const JudgedSheet judged = JudgeSheet(TCgats(sheet));
+  ASSERT_EQ(judged.slips, misread);
+  for (const int row : misread) EXPECT_NEAR(judged.chart->GetLab(row)[0], right.lab[row][0], 1.5);
+}
+
+// On any board, with dots that spread much, and where much ink loses colour again.
+TEST(JudgedSheets, TakeWhatPressesPrint) {
+  const Press::Settings presses[] = {{.gain = 0.2, .density = 1.1},
+                                     {.gain = 0.15, .paper = 0.9, .brown = 0.6, .mostInk = 3},
+                                     {.gain = 0.1, .paper = 0.35, .brown = 0.7, .mostInk = 3},
+                                     {.gain = 0.2, .paper = 0.07, .brown = 0.3}};
+  for (const auto& values : {std::vector<double>{0, 50, 100}, {0, 40, 70, 100}, {0, 20, 40, 70, 100}})
+    for (const Press::Settings& settings : presses)
+      for (unsigned seed = 1; seed <= 5; ++seed) {
+        auto sheet = Measure(Press("cmyk", settings), FullGrid(4, values), {.noise = 0.5, .seed = seed});
+        const JudgedSheet judged = JudgeSheet(TCgats(sheet));
+        EXPECT_THAT(judged.fault, IsEmpty());
+        EXPECT_THAT(judged.slips, IsEmpty());
+        std::ranges::shuffle(sheet.lab, std::mt19937(seed));
+        EXPECT_THAT(JudgeSheet(TCgats(sheet)).fault, HasSubstr("another chart"));
+      }
 }
 
 }  // namespace

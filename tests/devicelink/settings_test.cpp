@@ -73,12 +73,12 @@ TEST_F(LibrarySettings, TellThePointsOfTables) {
 TEST_F(LibrarySettings, LetColoursBeyondTheInksHaveThoseOfTheNearestOne) {
   const auto pipeline = LinkPipeline::Make(*TProcLinkPar::Make("dorvu", Find(kScreen), Find(kPress), {}));
   std::vector<double> labs;
-  std::vector<float> asked;
+  std::array<std::vector<float>, 3> asked;
   for (const int l : {18, 50, 82})
     for (const int a : {-98, -50, 50, 98})
       for (const int b : {-98, -50, 50, 98}) {
         labs.insert(labs.end(), {double(l), double(a), double(b)});
-        asked.insert(asked.end(), {float(l), float(a), float(b)});
+        for (int i = 0; i < 3; ++i) asked[i].push_back(static_cast<float>(labs.end()[i - 3]));
       }
   const std::size_t count = labs.size() / 3;
   std::vector<double> nearest(4 * count);
@@ -86,7 +86,8 @@ TEST_F(LibrarySettings, LetColoursBeyondTheInksHaveThoseOfTheNearestOne) {
   // In bytes.
   const auto getMiss = [&] {
     std::vector<float> inks(4 * count);
-    PrepareLabToProcTable(pipeline)({})->Interpolate(asked.data(), inks.data(), count);
+    PrepareLabToProcTable(pipeline)({})->Interpolate({asked[0].data(), asked[1].data(), asked[2].data()},
+                                                     inks.data(), count);
     double most = 0;
     for (std::size_t i = 0; i < inks.size(); ++i)
       most = std::max(most, std::abs(255 * (1 - nearest[i]) - inks[i]));

@@ -690,6 +690,36 @@ TEST_F(SharedKinds, GetThereThoughProgramsAreKilled) {
   });
 }
 
+// Shared presses have a folder of their own.
+TEST_F(SharedKinds, AreSavedThoughAKilledProgramHasLeftAPressInBothItsPlaces) {
+  const Kind& press = kKinds[0];
+  ASSERT_TRUE(Save(here, press, kFirst));
+  const TemporaryFolder before;
+  const auto copy = [&](const fs::path& from, const fs::path& to) {
+    for (const char* const folder : {"cmn", "cloudproc/cloudmetadata"})
+      if (fs::exists(from / folder)) {
+        fs::create_directories(to / folder);
+        fs::copy(from / folder, to / folder,
+                 fs::copy_options::recursive | fs::copy_options::overwrite_existing);
+      }
+  };
+  {
+    const ::Cloud::Testing::ScriptGuard untilItIsThere([&](const auto&) {
+      copy(hereTree.root / "w", before.Path());
+      return std::optional<::Cloud::Testing::Refusal>();
+    });
+    ASSERT_EQ(Publish(here, press), PublishResult::Success);
+  }
+  copy(before.Path(), hereTree.root / "w");
+  here.Open();
+  EXPECT_EQ(Publish(here, press), PublishResult::Success);
+  EXPECT_TRUE(Save(here, press, kSecond));
+  EXPECT_EQ(Read(here, press), kSecond);
+  EXPECT_EQ(PublishChanges(here, press), PublishChangesResult::Success);
+  EXPECT_EQ(Fetch(there, press), DownloadResult::Success);
+  EXPECT_EQ(Read(there, press), kSecond);
+}
+
 TEST_F(SharedKinds, TellThatTheRepositoryIsOutOfReach) {
   WithEachKind([&](const Kind& kind) {
     ASSERT_EQ(Publish(here, kind), PublishResult::Success);

@@ -200,15 +200,12 @@ TEST_F(SharedStrategies, FollowWhatTheSiteHadBefore) {
               testing::Pair(DownloadResult::Success,
                             testing::AllOf(testing::HasSubstr(kDestination), testing::HasSubstr(kSpots))));
   EXPECT_FALSE(late.IsUpToDate(key));
-  EXPECT_THAT(
-      late.DownloadChanges(key, {}, Replacing()),
-      testing::Pair(DownloadResult::LinkedObjectsNotUpdated, testing::HasSubstr("is used by By mail")));
-  EXPECT_EQ(StrategiesOf(late).DeleteColTransf("By mail"), 0);
-  EXPECT_EQ(late.DownloadChanges(key, {}, Replacing()).first, DownloadResult::Success);
+  EXPECT_THAT(late.DownloadChanges(key, {}, Replacing()),
+              testing::Pair(DownloadResult::Success, testing::HasSubstr("is used by By mail")));
   EXPECT_EQ(Print(late), Print(here));
   EXPECT_TRUE(late.IsUpToDate(key));
 
-  // The same where they are others.
+  // The same where they are others. No copy of a book has inks that the shared one lacks.
   const SampleCopy otherTree("/dev/shm");
   const Site other(cloud, cloud.traveller, otherTree.root);
   EXPECT_EQ(other.Profiles().ProcCopy("ISOCoated_v2_eci.icc", kDestination, false), 0);
@@ -217,10 +214,14 @@ TEST_F(SharedStrategies, FollowWhatTheSiteHadBefore) {
   for (const char* const ink : {kSpotInks[0], "Ink of the site"})
     EXPECT_TRUE(inks->AddInk(kSpots, {}, *inks->GetInks("process")[3], ink));
   EXPECT_TRUE(inks->SaveBook(kSpots));
-  EXPECT_EQ(other.Download(key, {}, Replacing()), std::pair(DownloadResult::Success, std::string()));
+  EXPECT_THAT(
+      other.Download(key, {}, Replacing()),
+      testing::Pair(DownloadResult::LinkedObjectsNotUpdated, testing::HasSubstr("no ink Ink of the site")));
+  EXPECT_FALSE(other.IsUpToDate(key));
+  EXPECT_TRUE(inks->RemoveInk(kSpots, "Ink of the site") && inks->SaveBook(kSpots));
+  EXPECT_EQ(other.DownloadChanges(key, {}, Replacing()).first, DownloadResult::Success);
   EXPECT_EQ(Print(other), Print(here));
   EXPECT_TRUE(other.IsUpToDate(key));
-  EXPECT_TRUE(inks->NewInkByName(kSpots, "Ink of the site"));
 }
 
 // As when a backup of the day before has taken its place.

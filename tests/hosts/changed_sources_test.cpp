@@ -148,10 +148,10 @@ constexpr auto GetAbsoluteProof = GetStrategy<TQor::ColTransfType::Proof, Render
 constexpr const char* kJob = "Under the light";
 // Between measured presses, whose colours depend on the light.
 Values ConvertUnderLight(const Library& library, Held& held) {
-  constexpr const char* kPress = "Sample press";
+  constexpr const char* kPress = "CMYKOGV_ClassicColors";
   if (!TQor_ColTransfDBNew(library, kJob)) {
     const auto strategy = TQor_ColTransfNew(library, TQor::ColTransfType::Proof, "dorvu", kPress,
-                                            "CMYKOGV_ClassicColors", {}, TQor::BlackGeneration::Separation,
+                                            "Sample press", {}, TQor::BlackGeneration::Separation,
                                             TQor::RenderingIntent::Relative, 0, nullptr, nullptr);
     EXPECT_EQ(TQor_ColTransfSetIlluminantName(strategy, "Shop"), 0);
     EXPECT_EQ(TQor_ColTransfSave(strategy, kJob, nullptr, true, false), 0);

@@ -14,12 +14,23 @@ using TQor::InkSet;
 class StoredInkLimits : public testing::Test {
  protected:
   StoredInkLimits() {
-    for (const auto step : {TInkLimit::Step::SingleInks, TInkLimit::Step::Tones, TInkLimit::Step::TotalInk})
-      charts_.push_back(PrintChart(
-          press_, *limit_->GetDevCoord(step, 0, TInkLimit::ChartFor::instrument).at(0), {.noise = 0.3}));
-    EXPECT_EQ(limit_->SetStep1fromCgats(charts_[0]), 0);
-    EXPECT_EQ(limit_->SetStep2fromCgats(charts_[1], SolidBlack::asMeasured), 0);
-    EXPECT_EQ(limit_->SetStep3fromCgats(charts_[2], 0), 0);
+    EXPECT_EQ(limit_->SetStep1fromCgats(Print(TInkLimit::Step::SingleInks)), 0);
+    EXPECT_EQ(limit_->SetStep2fromCgats(Print(TInkLimit::Step::Tones), SolidBlack::asMeasured), 0);
+    EXPECT_EQ(limit_->SetStep3fromCgats(Print(TInkLimit::Step::TotalInk), 0), 0);
+  }
+
+  // Through what the steps before have found.
+  TCgats Print(TInkLimit::Step step) {
+    const auto chart = limit_->GetDevCoord(step, 0, TInkLimit::ChartFor::instrument).at(0);
+    Patches patches, printed;
+    for (int row = 0; row < chart->GetNrSamples(); ++row) {
+      const auto amounts = chart->GetCoordinates(row);
+      auto& patch = printed.emplace_back(patches.emplace_back(amounts.begin(), amounts.end()));
+      limit_->ConvertSample(patch.data(), {0, 100}, patch.data(), {0, 100}, -1);
+    }
+    TCgats::Lists sheet = Measure(press_, printed, {.noise = 0.3});
+    sheet.device = patches;
+    return TCgats(sheet);
   }
 
   std::shared_ptr<TInkLimit> Restore(const InkLimitContent& content) const {
@@ -29,7 +40,6 @@ class StoredInkLimits : public testing::Test {
   const std::shared_ptr<TQorLibrary> library_ = TQor_Init(SampleLibrary().string());
   const Press press_{"cmyk", {.gain = 0.15, .mostOfInk = {{'c', 0.85}}, .mostInk = 3.2}};
   const std::shared_ptr<TInkLimit> limit_ = TInkLimit::Make(library_->Get(), InkSet::CMYK);
-  std::vector<TCgats> charts_;
 };
 
 TEST_F(StoredInkLimits, AreTheSameAsBefore) {

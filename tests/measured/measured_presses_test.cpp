@@ -426,15 +426,15 @@ TEST_F(MeasuredPresses, ComeFromTablesAndBecomeTables) {
   ASSERT_TRUE(press) << error;
   EXPECT_EQ(factory.FindProc("Chart"), press);
   EXPECT_EQ(press->GetHeader().substrate, "Gloss 135");
-  EXPECT_EQ(std::ssize(rows), kStandardGridPatches);
+  EXPECT_GE(std::ranges::count_if(rows, [](int row) { return row >= 0; }), kStandardGridPatches);
   const auto data = std::static_pointer_cast<TProcData>(press)->GetData();
   for (int patch = 0; patch < std::ssize(rows); ++patch)
-    for (int ink = 0; ink < 4; ++ink)
+    for (int ink = 0; ink < 4 && rows[patch] >= 0; ++ink)
       ASSERT_NEAR(data->GetMeasurement(patch)->GetCoord()[ink], 1 - lists.device[rows[patch]][ink] / 100,
                   1e-9);
   const auto [average, nearlyWorst] = MissedBy(*press, offset, std::vector(4, true));
   EXPECT_LT(average, 0.6);
-  EXPECT_EQ(press->ToCgats(false)->GetNrSamples(), kStandardGridPatches + 1);
+  EXPECT_EQ(press->ToCgats(false)->GetNrSamples(), std::ssize(rows) + 1);
   EXPECT_FALSE(factory.MakeProcFromCGATS(charts, nullptr, &error)) << "there is one already";
   EXPECT_FALSE(error.empty());
 
@@ -445,7 +445,7 @@ TEST_F(MeasuredPresses, ComeFromTablesAndBecomeTables) {
   charts.tables = {&withoutPaper};
   charts.replaces = true;
   EXPECT_FALSE(factory.MakeProcFromCGATS(charts, nullptr, &error));
-  EXPECT_EQ(error, "The paper has no colour.");
+  EXPECT_EQ(error, "The paper has no colour, or was misread.");
 }
 
 TEST_F(MeasuredPresses, PrintRampsWithoutStepsAlsoWhenMeasuredWithNoise) {

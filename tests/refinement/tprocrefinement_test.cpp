@@ -651,6 +651,28 @@ TEST_F(ProcRefinement, NamesAMisreadPatch) {
   }
 }
 
+// On grey board all colours would be off by much, and every answer 0.
+TEST_F(ProcRefinement, TakesLabsOnlyByTheWhiteThatItWasMadeFor) {
+  const Patches chart = FullGrid(4, {0, 50, 100});
+  const auto process = GetLibrary()->GetProcFac()->MakeProc(kPress);
+  for (const bool isRelative : {false, true})
+    for (const auto intent : {TQor::RenderingIntent::Absolute, TQor::RenderingIntent::Relative}) {
+      const bool isRight = isRelative == (intent == TQor::RenderingIntent::Relative);
+      TProcRefinement refinement(GetLibrary(), {.inks = 4});
+      ASSERT_EQ(refinement.InitForProfile(kPress, isRelative, "", ""), 0);
+      for (const auto& patch : chart) {
+        LabColour lab;
+        ASSERT_EQ(process->ToLab(DeviceOf(patch), lab, {.intent = intent}), 0);
+        refinement.Generate(DeviceOf(patch), lab);
+      }
+      TakeMessages();
+      EXPECT_EQ(refinement.Iterate(0), isRight ? 0 : -1);
+      if (!isRight) {
+        EXPECT_THAT(TakeMessages().back().text, testing::HasSubstr("relative to the paper"));
+      }
+    }
+}
+
 // Also of a few colours, until it was measured so again.
 TEST_F(ProcRefinement, PrintsAColourAsBeforeWhenItsPatchWasMisread) {
   constexpr std::size_t kMisread = 3;

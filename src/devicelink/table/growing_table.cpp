@@ -156,7 +156,7 @@ void GrowingTable::PrintAgain(Pixels& pixels, const LinkPixels& page) const {
       page.out[output][pixels.numbers[i] * page.outStep] = printed[output][i];
 }
 
-bool GrowingTable::Convert(const LinkPixels& page, const std::uint8_t* hints, double tolerance) const {
+bool GrowingTable::Convert(const LinkPixels& page) const {
   const std::unique_ptr<Pixels> pixels(new Pixels);
   for (std::size_t first = 0; first < page.count; first += kChunk) {
     const PartOfPixels some(page, first, std::min(first + kChunk, page.count));
@@ -164,7 +164,7 @@ bool GrowingTable::Convert(const LinkPixels& page, const std::uint8_t* hints, do
     {
       const auto inUse = points_.Read();
       md_tetrab_interp(table_, chunk.in.data(), chunk.inStep, chunk.out.data(), chunk.outStep, chunk.count,
-                       hints ? hints + first : nullptr, tolerance, pixels->missing);
+                       pixels->missing);
     }
     if (pixels->missing.count == 0) continue;
     if (!MakePoints(*pixels, page.GetEnd())) return false;

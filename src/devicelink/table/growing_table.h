@@ -38,9 +38,8 @@ class GrowingTable {
                std::shared_ptr<const LinkPipeline> pipeline, Curves in, Curves out);
   ~GrowingTable();
 
-  // With hints, one byte for each pixel, only pixels whose hint is above the tolerance are written. False
-  // when a colour fails or the job ends.
-  bool Convert(const LinkPixels& pixels, const std::uint8_t* hints = nullptr, double tolerance = 0) const;
+  // False when a colour fails or the job ends.
+  bool Convert(const LinkPixels& pixels) const;
 
   // Before the first image, and after Take. False when the link fails.
   bool Begin() const;

@@ -2,17 +2,11 @@
 
 #include <algorithm>
 #include <array>
-#include <cstring>
 #include <optional>
 #include <span>
 #include <vector>
 
 #include "devicelink/table/table_sampling.h"
-
-// Whether any pixel of a plane does.
-inline bool HasInk(const std::uint8_t* plane, std::size_t count) {
-  return count > 0 && (plane[0] != 0 || std::memcmp(plane, plane + 1, count - 1) != 0);
-}
 
 // Light of the primaries of a wide screen, each as a share of what bare paper reflects: nearly all that inks
 // leave of it lies between 0 and 1, whatever the paper. The shares run evenly to the eye.

@@ -1,9 +1,9 @@
 #include <algorithm>
-#include <array>
 #include <bit>
 #include <utility>
 
 #include "devicelink/table/ink_overprints.h"
+#include "devicelink/table/ink_pairs.h"
 
 // The corners of cells come from arrays of vectors, which those of variable length do not allow.
 #define HWY_DISABLED_TARGETS (HWY_SVE | HWY_SVE2 | HWY_SVE_256 | HWY_SVE2_128 | HWY_RVV)

@@ -1,10 +1,7 @@
 #include "devicelink/table/ink_pairs.h"
 
-#include <algorithm>
 #include <bit>
 #include <functional>
-
-#include "devicelink/table/ink_overprints.h"
 
 namespace {
 

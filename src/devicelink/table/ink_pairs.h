@@ -2,6 +2,7 @@
 
 #include <array>
 #include <cstdint>
+#include <cstring>
 #include <functional>
 #include <span>
 #include <stop_token>
@@ -20,6 +21,11 @@ class PairConverter : public LinkConverter {
   virtual const md_tetrab* GetPair(int first, int second, const DoMeet& doMeet,
                                    const std::stop_token& end) const = 0;
 };
+
+// Whether any pixel of a plane has some.
+inline bool HasInk(const std::uint8_t* plane, std::size_t count) {
+  return count > 0 && (plane[0] != 0 || std::memcmp(plane, plane + 1, count - 1) != 0);
+}
 
 // Neighbouring pixels, with all inks that any of them has: the first ink is the lowest bit.
 struct PartWithInks {

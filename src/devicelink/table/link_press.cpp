@@ -72,6 +72,7 @@ bool LinkPress::Reach(const Lab& lab, std::uint8_t* point, const LinkProcesses::
   for (int i = 0; i < kMostSteps; ++i) {
     if (!Print(point, printed)) return false;
     if (Distance(printed, lab) <= kSame) break;
+    // Print has left the inks there.
     if (!processes_.ChangeInks(lab, device_, most)) return false;
     for (std::size_t ink = 0; ink < Inks(); ++ink)
       point[ink] = static_cast<std::uint8_t>(std::lround(255 * (1 - device_[ink])));

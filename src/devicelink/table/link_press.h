@@ -34,7 +34,8 @@ class LinkPress {
   // The same towards inks that are known.
   bool CorrectTo(const std::uint8_t* single, std::uint8_t* point);
 
-  // Prints the colour as far as these inks reach it, by some steps that change them so much at most.
+  // Prints the colour as far as these inks reach it, changed as LinkProcesses tells. It may be far from it,
+  // where one look at the slopes doesn't do: the most is that of each step.
   bool Reach(const Lab& lab, std::uint8_t* point, const LinkProcesses::MostChange& most);
 
  private:

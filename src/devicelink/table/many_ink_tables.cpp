@@ -270,7 +270,7 @@ class JoinedTable {
   // Not where it would be too large.
   bool IsThere() const { return joined_ != nullptr; }
 
-  void Convert(const LinkPixels& pixels, const std::uint8_t* hints, double tolerance) {
+  void Convert(const LinkPixels& pixels) {
     constexpr std::size_t kChunk = 2048;
     std::array<std::uint32_t, kChunk> cells;
     for (std::size_t first = 0; first < pixels.count; first += kChunk) {
@@ -288,8 +288,7 @@ class JoinedTable {
                         return true;
                       });
       const auto inUse = rows_->Read();
-      md_tetrab_interp(*joined_, in.data(), inStep, out.data(), outStep, count,
-                       hints ? hints + first : nullptr, tolerance);
+      md_tetrab_interp(*joined_, in.data(), inStep, out.data(), outStep, count);
     }
   }
 
@@ -412,31 +411,31 @@ ManyInkConverter::Table ManyInkConverter::MakeTable(const ManyInkTables& tables)
   if (tables.groups.empty()) {
     const auto table = std::make_shared<md_tetrab>(first);
     md_tetrab_LUT(*table, in, out);
-    return [table](const LinkPixels& pixels, const std::uint8_t* hints, double tolerance) {
+    return [table](const LinkPixels& pixels) {
       md_tetrab_interp(*table, pixels.in.data(), pixels.inStep, pixels.out.data(), pixels.outStep,
-                       pixels.count, hints, tolerance);
+                       pixels.count);
       return true;
     };
   }
   const auto table = std::make_shared<JoinedTable>(tables, black_, besideBlack_, inks_, reduction_, in, out);
   if (!table->IsThere()) return nullptr;
-  return [table](const LinkPixels& pixels, const std::uint8_t* hints, double tolerance) {
-    table->Convert(pixels, hints, tolerance);
+  return [table](const LinkPixels& pixels) {
+    table->Convert(pixels);
     return true;
   };
 }
 
 bool ManyInkConverter::Prepare() const {
   std::call_once(isPrepared_, [this] {
-    if (makeImages_) images_ = makeImages_();
     if (firstFour_) tableOfFirstFour_ = MakeTable(firstFour_->tables);
-    if (images_) return;
-    if (growing_ && growing_->Begin())
-      table_ = [this](auto&&... pixels) { return growing_->Convert(pixels...); };
+    if (const auto images = makeImages_ ? makeImages_() : nullptr)
+      table_ = [images](const LinkPixels& pixels) { return images->Convert(pixels) == 0; };
+    else if (growing_ && growing_->Begin())
+      table_ = [this](const LinkPixels& pixels) { return growing_->Convert(pixels); };
     else if (!growing_ && GetTables())
       table_ = MakeTable(*GetTables());
   });
-  return (images_ || table_) && (!firstFour_ || tableOfFirstFour_);
+  return table_ && (!firstFour_ || tableOfFirstFour_);
 }
 
 void ManyInkConverter::GoOnWith(const KeptTables& kept) const {
@@ -448,31 +447,35 @@ void ManyInkConverter::Keep() const {
 }
 
 int ManyInkConverter::ConvertWithinTolerance(const LinkPixels& chunk) const {
-  const std::vector<std::uint8_t*> ofFour(chunk.out.begin(), chunk.out.begin() + inks_);
-  LinkPixels pixels = chunk;
-  pixels.out = ofFour;
-  if (firstFour_->images->Convert(pixels) != 0) return -1;
-  std::vector<std::uint8_t> bytes(inks_ * chunk.count);
-  const auto ofAll = PlanesOf(bytes.data(), inks_);
-  pixels.out = ofAll;
-  pixels.outStep = inks_;
-  if (images_->Convert(pixels) != 0) return -1;
-  const std::uint8_t* const missed = chunk.out.back();
+  if (!tableOfFirstFour_(chunk)) return -1;
+  LinkPixels ofFour = chunk;
+  ofFour.out = chunk.out.first(inks_);
+  if (firstFour_->images && firstFour_->images->Convert(ofFour) != 0) return -1;
+
+  // All inks print the others.
+  std::vector<std::size_t> others;
   for (std::size_t i = 0; i < chunk.count; ++i)
-    if (missed[i * chunk.outStep] > kBytesOfDifference * firstFour_->tolerance)
-      for (int ink = 0; ink < inks_; ++ink) ofFour[ink][i * chunk.outStep] = bytes[i * inks_ + ink];
+    if (chunk.out.back()[i] > kBytesOfDifference * firstFour_->tolerance) others.push_back(i);
+  if (others.empty()) return 0;
+  std::vector<std::uint8_t> source, printed(inks_ * others.size());
+  for (const std::size_t i : others)
+    for (const std::uint8_t* const plane : chunk.in) source.push_back(plane[i]);
+  const int inks = static_cast<int>(chunk.in.size());
+  if (!table_({.in = PlanesOf<const std::uint8_t>(source.data(), inks),
+               .inStep = inks,
+               .out = PlanesOf(printed.data(), inks_),
+               .outStep = inks_,
+               .count = others.size(),
+               .end = chunk.end}))
+    return -1;
+  for (std::size_t i = 0; i < printed.size(); ++i) chunk.out[i % inks_][others[i / inks_]] = printed[i];
   return 0;
 }
 
 int ManyInkConverter::Convert(const LinkPixels& pixels) const {
-  if (!firstFour_) return images_ ? images_->Convert(pixels) : table_(pixels, nullptr, 0) ? 0 : -1;
-  // The second table needs the source once more, which may lie where the first one writes. It tells by how
-  // much it misses, too.
+  if (!firstFour_) return table_(pixels) ? 0 : -1;
+  // Both tables need the source, which may lie where the first one writes.
   constexpr std::size_t kChunk = 1024;
   ChunkOfPixels chunks(pixels.in.size(), inks_ + 1, kChunk);
-  return chunks.ConvertAll(pixels, [&](const LinkPixels& chunk) {
-    if (!tableOfFirstFour_(chunk, nullptr, 0)) return -1;
-    if (images_) return ConvertWithinTolerance(chunk);
-    return table_(chunk, chunk.out.back(), kBytesOfDifference * firstFour_->tolerance) ? 0 : -1;
-  });
+  return chunks.ConvertAll(pixels, [this](const LinkPixels& chunk) { return ConvertWithinTolerance(chunk); });
 }

@@ -13,8 +13,9 @@
 #include "devicelink/tproc_link_par.h"
 #include "platform/numeric/tetrab.h"
 
-// The colours of a link from many inks. A table over all of them can only have few points. But hardly more
-// than four inks print on one spot, and for such groups there are fine tables.
+// The colours of a link from many inks, as files hold them and functions of hosts tell them. A table over all
+// of them can only have few points. But hardly more than four inks print on one spot, and for such groups
+// there are fine tables.
 struct ManyInkTables {
   // What all inks together print, by one table after the other: by way of Lab, which takes few points.
   std::vector<md_tetrab> all;
@@ -64,11 +65,11 @@ class ManyInkConverter : public LinkConverter {
   ManyInkConverter(const TProcLinkPar& par, std::unique_ptr<const ManyInkTables> tables,
                    std::optional<FirstFour> firstFour, MakeTablesOnce makeTables, MakeImages makeImages);
 
-  // As GrowingTable converts.
-  using Table = std::function<bool(const LinkPixels& pixels, const std::uint8_t* hints, double tolerance)>;
+  // False when a colour fails or the job ends.
+  using Table = std::function<bool(const LinkPixels& pixels)>;
   Table MakeTable(const ManyInkTables& tables) const;
   struct Curves;
-  // The last plane tells by how much the first four inks miss.
+  // The last plane is for what the first four inks miss.
   int ConvertWithinTolerance(const LinkPixels& chunk) const;
 
   const MakeTablesOnce makeTables_;
@@ -77,7 +78,6 @@ class ManyInkConverter : public LinkConverter {
   const std::optional<FirstFour> firstFour_;
   const MakeImages makeImages_{};
   std::shared_ptr<const GrowingTable> growing_{};
-  mutable std::shared_ptr<const LinkConverter> images_{};
   const LinkEncoding encoding_;
   const std::vector<ByteCurve> scaleCurves_;  // before tables whose source is colour
   const int black_;                           // of the source, or -1

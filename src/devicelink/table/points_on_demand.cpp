@@ -4,12 +4,17 @@
 
 #include "devicelink/table/table_sampling.h"
 
+namespace {
+
+// The points around a cell of a table with so many on each input, from its first one on.
 std::vector<std::size_t> FindCorners(int inputs, int points) {
   std::vector<std::size_t> corners{0};
   for (std::size_t step = 1; inputs-- > 0; step *= points)
     for (std::size_t i = 0, count = corners.size(); i < count; ++i) corners.push_back(corners[i] + step);
   return corners;
 }
+
+}  // namespace
 
 PointsOnDemand::PointsOnDemand(md_tetrab& table, int inputs)
     : table_(table),

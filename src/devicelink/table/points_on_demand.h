@@ -13,9 +13,6 @@
 #include "platform/numeric/tetrab.h"
 #include "platform/parallel/forks.h"
 
-// The points around a cell of a table with so many on each input, from its first one on.
-std::vector<std::size_t> FindCorners(int inputs, int points);
-
 // The points of a table that are made when a colour first lies beside them: most never are.
 class PointsOnDemand {
  public:

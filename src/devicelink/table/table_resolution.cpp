@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <array>
 
-#include "devicelink/tproc_link_par.h"
+#include "devicelink/table/table_sampling.h"
 #include "library/tconfig.h"
 #include "platform/text/fold.h"
 
@@ -43,6 +43,10 @@ int GetPointsOfSettings(const TProcLinkPar& par) {
 int GetTablePoints(const TProcLinkPar& par, int inputs) {
   const int told = inputs < 3 ? 0 : GetPointsOfSettings(par);
   return told ? std::clamp(told, 2, kMostPoints) : (IsAccurate(par) ? kAccuratePoints : kPoints)[inputs];
+}
+
+TableLayout GetTableLayout(const TProcLinkPar& par) {
+  return {.points = GetTablePoints(par, par.source->GetNrInks()), .scale = GetInputScale(par)};
 }
 
 int GetManyInkTablePoints(const TProcLinkPar& par, int usual, int most) {

@@ -196,11 +196,13 @@ std::unique_ptr<md_tetrab> SampleTable(const TProc& source, const TProc& destina
                                                                                             : nullptr;
 }
 
-bool AreSampled(const md_tetrab& table, const TProc& source, const TProc& destination,
-                const TableLayout& layout, const TableColours& colours) {
+bool AreSampled(const md_tetrab& table, const TableLayout& layout,
+                const std::shared_ptr<const LinkPipeline>& pipeline) {
   constexpr int kAsked = 50;
+  const TProcLinkPar& par = pipeline->GetProcesses().GetPar();
+  const TableColours colours(pipeline);
   md_tetrab now = table;
-  const Filler filler(now, source, destination, layout, colours);
+  const Filler filler(now, *par.source, *par.destination, layout, colours);
   const int vertices = static_cast<int>(md_tetrab_get_nrpoints(table));
   for (int vertex = 0; vertex < vertices; vertex += std::max(vertices / kAsked, 1))
     if (filler.Fill(vertex, vertex + 1) != 0) return false;

@@ -123,9 +123,9 @@ std::unique_ptr<md_tetrab> SampleTable(const TProc& source, const TProc& destina
                                        const TableLayout& layout, const TableColours& colours,
                                        TableProgress& progress);
 
-// Whether the points of a table are what these colours give now, as far as some all over it tell.
-bool AreSampled(const md_tetrab& table, const TProc& source, const TProc& destination,
-                const TableLayout& layout, const TableColours& colours);
+// Whether the points of a table are what the link gives now, as far as some all over it tell.
+bool AreSampled(const md_tetrab& table, const TableLayout& layout,
+                const std::shared_ptr<const LinkPipeline>& pipeline);
 
 // Between the bytes of the caller and those of tables.
 struct EncodingCurves {

@@ -80,19 +80,12 @@ bool TProcLinkMc::HasGrowingTable() const {
          GrowingTable::Suits(par.source->GetNrInks(), par.destination->GetNrInks());
 }
 
-TableLayout TProcLinkMc::GetLayoutOfGrowing() const {
-  return {.points = GetTableResolution(), .scale = GetInputScale(GetProcLinkPar())};
-}
-
 std::shared_ptr<const LinkPipeline> TProcLinkMc::FindPressOf(const ManyInkTables& tables) {
-  const TProcLinkPar& par = GetProcLinkPar();
-  const TableLayout layout = GetLayoutOfGrowing();
+  if (GetStored().sources.empty() || !GrowsWithImages()) return nullptr;
+  const TableLayout layout = GetTableLayout(GetProcLinkPar());
   const md_tetrab& table = tables.all.front();
-  if (GetStored().sources.empty() || !GrowsWithImages() || table.points != layout.points) return nullptr;
-  auto pipeline = GetPipeline();
-  return pipeline && AreSampled(table, *par.source, *par.destination, layout, TableColours(pipeline))
-             ? pipeline
-             : nullptr;
+  auto pipeline = table.points == layout.points ? GetPipeline() : nullptr;
+  return pipeline && AreSampled(table, layout, pipeline) ? pipeline : nullptr;
 }
 
 std::shared_ptr<const LinkConverter> TProcLinkMc::ComputeTables() {
@@ -118,8 +111,7 @@ std::shared_ptr<const LinkConverter> TProcLinkMc::ComputeTables() {
     return std::make_shared<ManyInkConverter>(
         make, par, [images = std::move(images)] { return images; }, std::move(firstFour));
   if (pipeline && HasGrowingTable())
-    return std::make_shared<ManyInkConverter>(make, par, pipeline, GetLayoutOfGrowing(),
-                                              std::move(firstFour));
+    return std::make_shared<ManyInkConverter>(make, par, pipeline, GetTableLayout(par), std::move(firstFour));
   auto tables = pipeline ? MakeTables(TableColours(pipeline), pipeline) : nullptr;
   if (!tables) return nullptr;
   return std::make_shared<ManyInkConverter>(std::move(*tables), par, std::move(firstFour));

@@ -2,10 +2,8 @@
 
 #include <list>
 #include <memory>
-#include <optional>
 #include <string>
 #include <utility>
-#include <vector>
 
 #include "devicelink/table/many_ink_tables.h"
 #include "devicelink/tproc_link.h"
@@ -41,7 +39,6 @@ class TProcLinkMc : public TProcLink {
                                             Output output = Output::inks);
 
   bool HasGrowingTable() const;
-  TableLayout GetLayoutOfGrowing() const;
   // That of tables from a file, where it still prints the points there.
   std::shared_ptr<const LinkPipeline> FindPressOf(const ManyInkTables& tables);
 

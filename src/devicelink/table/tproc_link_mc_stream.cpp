@@ -4,6 +4,7 @@
 #include <map>
 #include <ostream>
 
+#include "devicelink/table/table_resolution.h"
 #include "devicelink/table/tproc_link_mc.h"
 #include "devicelink/unified/images_by_colour.h"
 #include "library/tlibrary.h"
@@ -207,6 +208,6 @@ std::shared_ptr<const LinkConverter> TProcLinkMc::ReadTables(std::istream& in) {
     return std::make_shared<ManyInkConverter>(
         copy, par, [par] { return MakeImagesByColour(par, LinkPipeline::Make(par)); });
   if (auto pipeline = FindPressOf(*tables))
-    return std::make_shared<ManyInkConverter>(copy, par, std::move(pipeline), GetLayoutOfGrowing());
+    return std::make_shared<ManyInkConverter>(copy, par, std::move(pipeline), GetTableLayout(par));
   return std::make_shared<ManyInkConverter>(*tables, par);
 }

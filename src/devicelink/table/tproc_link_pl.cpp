@@ -67,11 +67,6 @@ bool TProcLinkPl::MayPassBlack() const {
   return par.KeepsBlackApart() && par.source->GetNrInks() == 4;
 }
 
-TableLayout TProcLinkPl::GetLayout() const {
-  const TProcLinkPar& par = GetProcLinkPar();
-  return {.points = GetTablePoints(par, par.source->GetNrInks()), .scale = GetInputScale(par)};
-}
-
 bool TProcLinkPl::GrowsWithImages() {
   const TProcLinkPar& par = GetProcLinkPar();
   if (par.isUserDefined || par.destination->IsPseudoProc() ||
@@ -93,14 +88,14 @@ std::shared_ptr<const LinkConverter> TProcLinkPl::MakeGrowingTable(
     std::shared_ptr<const LinkPipeline> pipeline, std::unique_ptr<const LinkTable::Content> ofFile) {
   const TProcLinkPar& par = GetProcLinkPar();
   const auto make = [=] { return std::make_shared<TProcLinkPl>(par)->MakeContent(TableColours(pipeline)); };
-  return std::make_shared<LinkTable>(par, pipeline, GetLayout(), make, std::move(ofFile));
+  return std::make_shared<LinkTable>(par, pipeline, GetTableLayout(par), make, std::move(ofFile));
 }
 
 std::shared_ptr<const LinkConverter> TProcLinkPl::ComputeTables() {
   if (GrowsWithImages()) {
     auto pipeline = GetPipelineForKnown();
     // The host hears of the work, though hardly any is left for now.
-    const bool goesOn = pipeline && MakeProgress(GetLayout()).Advance(0);
+    const bool goesOn = pipeline && MakeProgress(GetTableLayout(GetProcLinkPar())).Advance(0);
     return goesOn ? MakeGrowingTable(std::move(pipeline)) : nullptr;
   }
   const auto pipeline = GetPipeline();
@@ -125,7 +120,7 @@ std::unique_ptr<LinkTable::Content> TProcLinkPl::MakeContent(const TableColours&
   const auto passesBlack = PassesBlack(colours);
   if (!passesBlack) return nullptr;
   if (*passesBlack) return MakeContentWithBlackApart(colours);
-  const TableLayout layout = GetLayout();
+  const TableLayout layout = GetTableLayout(par);
   auto table = Sample(layout, colours, MakeProgress(layout));
   if (!table) return nullptr;
   return std::make_unique<LinkTable::Content>(LinkTable::Content{
@@ -176,14 +171,8 @@ std::shared_ptr<const LinkConverter> TProcLinkPl::ReadTables(std::istream& in) {
 
 // What older programs have made, or a function, stays as it is.
 std::shared_ptr<const LinkPipeline> TProcLinkPl::FindPressOf(const LinkTable::Content& content) {
-  const TProcLinkPar& par = GetProcLinkPar();
-  const TableLayout layout = GetLayout();
-  const md_tetrab& table = content.table;
-  if (GetStored().sources.empty() || !GrowsWithImages() || table.points != layout.points ||
-      content.black >= 0)
-    return nullptr;
-  auto pipeline = GetPipeline();
-  return pipeline && AreSampled(table, *par.source, *par.destination, layout, TableColours(pipeline))
-             ? pipeline
-             : nullptr;
+  if (GetStored().sources.empty() || !GrowsWithImages() || content.black >= 0) return nullptr;
+  const TableLayout layout = GetTableLayout(GetProcLinkPar());
+  auto pipeline = content.table.points == layout.points ? GetPipeline() : nullptr;
+  return pipeline && AreSampled(content.table, layout, pipeline) ? pipeline : nullptr;
 }

@@ -37,7 +37,6 @@ class TProcLinkPl : public TProcLink {
   bool MayPassBlack() const;
   // Whether it does. Nothing when a colour fails.
   std::optional<bool> PassesBlack(const TableColours& colours) const;
-  TableLayout GetLayout() const;
   std::shared_ptr<const LinkConverter> MakeGrowingTable(
       std::shared_ptr<const LinkPipeline> pipeline,
       std::unique_ptr<const LinkTable::Content> ofFile = nullptr);

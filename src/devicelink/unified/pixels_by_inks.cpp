@@ -4,18 +4,16 @@
 #include <bit>
 #include <cstring>
 
+#include "platform/numeric/bytes.h"
+
 void PixelsByInks::FindStarts(std::span<const std::uint8_t* const> planes, std::size_t count) {
   static_assert(std::endian::native == std::endian::little);
   // A byte tells eight inks of a pixel, and a word eight pixels.
   constexpr std::size_t kBits = 8;
   const std::size_t width = (count + kBits - 1) / kBits * kBits, bytes = (planes.size() + kBits - 1) / kBits;
   sets_.assign(bytes * width, 0);
-  for (std::size_t ink = 0; ink < planes.size(); ++ink) {
-    std::uint8_t* const sets = &sets_[ink / kBits * width];
-    const std::uint8_t* const plane = planes[ink];
-    const auto bit = static_cast<std::uint8_t>(1 << ink % kBits);
-    for (std::size_t i = 0; i < count; ++i) sets[i] |= plane[i] != 0 ? bit : 0;
-  }
+  for (std::size_t ink = 0; ink < planes.size(); ink += kBits)
+    MarkBytes(planes.subspan(ink, std::min(kBits, planes.size() - ink)), count, &sets_[ink / kBits * width]);
 
   runs_.assign(1, {0, 0, 0});
   for (std::size_t first = 0; first < width; first += kBits) {

@@ -209,10 +209,10 @@ int TProcLinkUnified::GetInkInfo(ColorIn lab, std::span<double> device, const TW
   const auto converter = std::static_pointer_cast<const UnifiedTables>(GetConverter());
   const auto table = converter ? converter->GetLabToProc() : nullptr;
   if (!table) return -1;
-  const std::array<float, 3> point{static_cast<float>(colour[0]), static_cast<float>(colour[1]),
-                                   static_cast<float>(colour[2])};
+  const auto l = static_cast<float>(colour[0]), a = static_cast<float>(colour[1]),
+             b = static_cast<float>(colour[2]);
   std::vector<float> inks(device.size());
-  table->Interpolate(point.data(), inks.data(), 1);
+  table->Interpolate({&l, &a, &b}, inks.data(), 1);
   std::ranges::transform(inks, device.begin(), [](float ink) { return ink < 0.01 ? 1.0 : 1 - ink / 255.0; });
   return 0;
 }

@@ -138,7 +138,10 @@ std::shared_ptr<const LinkConverter> TProcLinkUnified::ReadTables(std::istream& 
     if (key == "fromlab_out_of_gamut_reduction") return ReadIs(in, kLabReduction);
     if (key != "fromlab_contents") return false;
     labToProc = NewLabToProcTable(inks);
-    return ReadFloats(in, labToProc->GetValues());
+    std::vector<float> entries(labToProc->GetNrEntries() * inks);
+    if (!ReadFloats(in, entries)) return false;
+    labToProc->SetValues(entries);
+    return true;
   };
   in >> OpenBracket;
   const BlockEnd end = ReadFields(in, kEndOfField, [&](const std::string& key) {

@@ -24,10 +24,6 @@ using Set = PixelsByInks::Set;
 constexpr Set kWithOthers = 1, kByPoints = 2;
 constexpr int kSpots = 2;
 
-void AddInk(const std::uint8_t* plane, std::uint8_t* any, std::size_t count) {
-  for (std::size_t i = 0; i < count; ++i) any[i] |= plane[i];
-}
-
 std::uint8_t ToByte(double value) {
   return static_cast<std::uint8_t>(std::lround(std::clamp(value, 0.0, 255.0)));
 }
@@ -112,11 +108,12 @@ std::shared_ptr<const InkProducts> UnifiedTables::GetProducts(Set set, const std
 std::span<const PixelsByInks::Run> UnifiedTables::FindSets(Block& block, const Colours& colours) const {
   const auto channels = std::span(grid_.channels);
   std::array<std::uint8_t, kBlock> others{}, marks{};
+  std::vector<const std::uint8_t*> process, planes{others.data(), marks.data()};
   for (const int ink : channels.first(hasProducts_ ? grid_.inksAhead : 0))
-    AddInk(colours.planes[ink], others.data(), colours.count);
+    process.push_back(colours.planes[ink]);
+  MarkBytes(process, colours.count, others.data());
   if (pointsApart_)
     settings_.byLabAndBlack->findByPoints(colours.planes, std::span(marks).first(colours.count));
-  std::vector<const std::uint8_t*> planes{others.data(), marks.data()};
   for (const int ink : channels.subspan(grid_.inksAhead)) planes.push_back(colours.planes[ink]);
   return block.bySpots.Find(planes, colours.count, [this](Set set) -> Set {
     if (set >> kSpots == 0) return 0;

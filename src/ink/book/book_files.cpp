@@ -60,19 +60,18 @@ std::string InkBookFiles::WhyNotLocked() const {
 }
 
 bool InkBookFiles::Write(const Documents& documents, const std::set<Document>& damaged,
-                         const Other& other) const {
-  std::vector<JointFiles::Change> changes;
+                         const Others& others) const {
+  Others changes = others;  // first: whoever meets the inks meets these
   for (const auto& [document, content] : documents) {
     auto bytes = JsonFileContent(*content, JsonLayout::compact, encryption_);
     if (!bytes) return false;
     changes.push_back({GetPath(document), std::move(bytes),
                        damaged.contains(document) ? fs::path() : GetPath(document, JsonFileKind::Backup)});
   }
-  if (other) changes.push_back(*other);
   return GetJointFiles().Replace(changes);
 }
 
-void InkBookFiles::TakeBack(const Documents& documents, const Other& other) const {
+void InkBookFiles::TakeBack(const Documents& documents, const Others& others) const {
   const auto takeBack = [](const fs::path& file, const fs::path& backup) {
     boost::system::error_code isNew;
     fs::rename(backup, file, isNew);
@@ -80,7 +79,7 @@ void InkBookFiles::TakeBack(const Documents& documents, const Other& other) cons
   };
   for (const auto& [document, content] : documents)
     takeBack(GetPath(document), GetPath(document, JsonFileKind::Backup));
-  if (other) takeBack(other->file, other->backup);
+  for (const JointFiles::Change& other : others) takeBack(other.file, other.backup);
 }
 
 JointFiles InkBookFiles::GetJointFiles() const {

@@ -4,10 +4,10 @@
 #include <map>
 #include <memory>
 #include <nlohmann/json_fwd.hpp>
-#include <optional>
 #include <set>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "library/json_files.h"
 #include "platform/files/joint_files.h"
@@ -36,15 +36,15 @@ class InkBookFiles {
   bool IsLocked() const;
   std::string WhyNotLocked() const;  // as a sentence for people
 
-  // Puts all of them in the place of the old ones, with another file that belongs to them. When that fails
+  // Puts all of them in the place of the old ones, with other files that belong to them. When that fails
   // the old ones stay. When the program is killed meanwhile, the next to read or lock the book meets all old
   // or all new ones. Backups of damaged ones stay as they are.
   using Documents = std::map<Document, std::shared_ptr<const nlohmann::json>>;
-  using Other = std::optional<JointFiles::Change>;
+  using Others = std::vector<JointFiles::Change>;
   bool Write(const Documents& documents, const std::set<Document>& damaged = {},
-             const Other& other = {}) const;
+             const Others& others = {}) const;
   // Directly after that: the old ones again.
-  void TakeBack(const Documents& documents, const Other& other = {}) const;
+  void TakeBack(const Documents& documents, const Others& others = {}) const;
   // With its backup; false when it stays.
   bool Remove(Document document) const;
   bool RemoveAll() const;

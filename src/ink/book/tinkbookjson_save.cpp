@@ -53,7 +53,7 @@ InkBookFiles::Documents TInkBookJson::GetChangedDocuments() {
 // killed before it can leave inks on a new page that the registry doesn't tell of: they have no place then.
 ChangeOutcome TInkBookJson::TellOthers(TInkBookJsonFactory& factory) const {
   const bool isDone = (changed_.inks || TouchFile(GetFiles().GetPath(inks))) &&
-                      (!newCloudMetaData_ || GetCloudState().SetRecord(*newCloudMetaData_));
+                      (!newCloudMetaData_ || *newCloudMetaData_ || GetCloudState().SetRecord(nullptr));
   if (!isDone) return RefuseUnwritten();
   if (changed_.book || !factory.IsListedInFile(GetBookName(), area_))
     return factory.WriteBookDocument(*book_, area_);
@@ -90,10 +90,13 @@ ChangeOutcome TInkBookJson::Flush() {
   const InkBookFiles files = GetFiles();
   const InkBookFiles::Documents documents = GetChangedDocuments();
   const CloudMetaData record = GetCloudState().GetRecord();
-  const auto newNames = RecordNewNames();
-  if (!files.Write(documents, damaged_, newNames)) return RefuseUnwritten();
+  InkBookFiles::Others others;
+  if (auto newNames = RecordNewNames()) others.push_back(*std::move(newNames));
+  if (newCloudMetaData_ && *newCloudMetaData_)
+    others.push_back(GetCloudState().ChangeTo(**newCloudMetaData_));
+  if (!files.Write(documents, damaged_, others)) return RefuseUnwritten();
   if (ChangeOutcome told = TellOthers(*factory); !told) {
-    files.TakeBack(documents, newNames);
+    files.TakeBack(documents, others);
     if (newCloudMetaData_) GetCloudState().SetRecord(record);
     return told;
   }

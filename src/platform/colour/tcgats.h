@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <optional>
 #include <span>
 #include <string>
@@ -144,6 +145,9 @@ class TCgats {
 
   // Three values for each sample.
   void SetLabs(std::vector<double> labs);
+  // Of one sample, as many values as it has.
+  void SetLab(int sample, std::span<const double> lab) { SetRow(lab_, sample, lab); }
+  void SetSpectrum(int sample, std::span<const double> spectrum) { SetRow(spectra_, sample, spectrum); }
 
   // Each row of a patch that was printed several times gets the mean of them all, but for `slips`, rows in
   // rising order, which only count where there is no other.
@@ -169,6 +173,9 @@ class TCgats {
   void FindLabOfSpectra();                               // in D50 for 2 degrees
   void SetError(ErrorCode code, std::string_view text);  // the table is then empty
 
+  static void SetRow(Values& values, int sample, std::span<const double> row) {
+    std::ranges::copy(row, values.all.begin() + static_cast<std::ptrdiff_t>(sample) * values.width);
+  }
   bool HasSample(int sample) const { return sample >= 0 && sample < nrSamples_; }
   std::span<const double> Row(const Values& values, int sample) const {
     if (!HasSample(sample)) return {};

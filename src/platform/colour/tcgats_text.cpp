@@ -345,32 +345,43 @@ std::vector<std::string> FindUnreadFields(const Fields& fields, const Columns& c
   return {names.begin(), names.end()};
 }
 
-// Fields beside those of a set of inks that name an ink outside it, such as "CMYK_O", or a spot ink instead
-// of counting it. Other sets may tell the same amounts once more.
-std::vector<std::pair<int, std::string>> FindStrayInkFields(const Fields& fields,
-                                                            const DeviceFields& device) {
-  std::vector<std::pair<int, std::string>> stray;
+// A field beside those of a set of inks that may tell a further one: "CMYK_O", a spot ink that is named
+// instead of counted, or any name.
+struct StrayField {
+  int place;
+  std::string name;
+  bool isOfInk;  // by its name
+  std::vector<std::string> cells{};
+};
+
+// Other sets may tell the same amounts once more, also those of a screen.
+std::vector<StrayField> FindStrayFields(const Fields& fields, const DeviceFields& device,
+                                        const Columns& columns) {
+  std::vector<StrayField> stray;
   const std::string set = device.inks.substr(0, device.inks.find(kCountedInk));
   if (set.empty()) return stray;
-  for (const auto& [name, place] : fields.places)
-    if ((StartsWithCi(name, set + '_') || StartsWithCi(name, "SPOT_")) &&
-        std::ranges::find(device.places, place) == device.places.end())
-      stray.emplace_back(place, name);
-  std::ranges::sort(stray);
+  const std::vector<std::string> unread = FindUnreadFields(fields, columns);
+  for (const std::string& name : unread) {
+    const bool isOfInk = StartsWithCi(name, set + '_') || StartsWithCi(name, "SPOT_");
+    const bool isOfOtherSet =
+        !FindInkLetters(name).empty() || name.find("CLR_") != std::string::npos || StartsWithCi(name, "RGB_");
+    if (isOfInk || !isOfOtherSet) stray.push_back({fields.places.at(name), name, isOfInk});
+  }
   return stray;
 }
 
-// Whether the column holds amounts of ink, some above none. Others sum, count or name the inks: their cells
-// are texts, or go beyond a solid.
-bool PrintsInk(const std::vector<std::string>& cells) {
-  constexpr double kSolid = 100.5;  // percent, as far as rounding goes
-  bool prints = false;
-  for (const std::string& cell : cells) {
+// Whether the column holds amounts of ink, some above none; by any name they go from none to solid. Others
+// sum, count or name the inks: their cells are texts, or go beyond a solid.
+bool PrintsInk(const StrayField& field) {
+  constexpr double kSolid = 100.5, kNearlySolid = 99.5;  // percent, as far as rounding goes
+  double least = kSolid, most = 0;
+  for (const std::string& cell : field.cells) {
     const auto amount = cell.empty() ? 0 : ReadNumber(cell);
     if (!amount || *amount > kSolid) return false;
-    prints = prints || *amount > 0;
+    least = std::min(least, *amount);
+    most = std::max(most, *amount);
   }
-  return prints;
+  return field.isOfInk ? most > 0 : least == 0 && most > kNearlySolid;
 }
 
 // Answers how many samples there are; instead, what is wrong with one.
@@ -467,14 +478,13 @@ void TCgats::ReadText(std::string_view bytes) {
     unreadFields_ = FindUnreadFields(header.fields, columns);
     missingFields_ = FindMissingInkFields(header.fields);
   }
-  const auto stray = FindStrayInkFields(header.fields, device);
-  std::vector<std::vector<std::string>> strayAmounts(stray.size());
-  for (std::size_t i = 0; i < stray.size(); ++i) columns.texts.emplace_back(stray[i].first, &strayAmounts[i]);
+  std::vector<StrayField> stray = FindStrayFields(header.fields, device, columns);
+  for (StrayField& field : stray) columns.texts.emplace_back(field.place, &field.cells);
 
   const auto samples = ReadSamples(lines, header.fields.count, columns);
   if (const auto* wrong = std::get_if<std::string>(&samples)) return SetError(kNoValidText, *wrong);
-  for (std::size_t i = 0; i < stray.size(); ++i)
-    if (PrintsInk(strayAmounts[i])) unreadFields_.push_back(stray[i].second);
+  for (const StrayField& field : stray)
+    if (PrintsInk(field)) unreadFields_.push_back(field.name);
   nrSamples_ = std::get<int>(samples);
   nrTables_ = 1;
 

@@ -2,6 +2,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <span>
 
 // Bytes as fractions of 255, and planes of them. Steps are the bytes between neighbouring pixels of a plane.
 
@@ -17,6 +18,9 @@ void LookUpBytes(const std::uint8_t* in, std::ptrdiff_t inStep, std::uint8_t* ou
 
 // Amounts from 0 to 255 of so many inks side by side, rounded, as a plane of bytes for each ink.
 void SeparateAmounts(const float* amounts, int inks, std::size_t count, std::uint8_t* const* planes);
+
+// Marks pixels that have anything in some of up to eight planes: a bit for each plane, the first one lowest.
+void MarkBytes(std::span<const std::uint8_t* const> planes, std::size_t count, std::uint8_t* marks);
 
 // Multiplies a plane into the accumulated one: acc = from[mul(to[acc], to[in])]. Where a pixel has a weight
 // w, the new value replaces the product in part: from[mul(mul(to[acc], to[in]), 255 - w) + mul(w, to[in])].

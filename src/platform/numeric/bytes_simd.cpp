@@ -1,7 +1,6 @@
 #include "platform/numeric/bytes.h"
 
 #include <algorithm>
-#include <cstring>
 #include <optional>
 
 #undef HWY_TARGET_INCLUDE
@@ -97,6 +96,21 @@ void SeparateAmounts(const float* amounts, int inks, std::size_t count, std::uin
       planes[i][p] = static_cast<std::uint8_t>(static_cast<int>(amounts[p * inks + i] + kRounding));
 }
 
+void MarkBytes(std::span<const std::uint8_t* const> planes, std::size_t count, std::uint8_t* marks) {
+  const hn::ScalableTag<std::uint8_t> d;
+  const auto mark = [&](auto some, std::size_t p) HWY_ATTR {
+    auto sum = hn::Zero(some), bit = hn::Set(some, 1);
+    for (const std::uint8_t* const plane : planes) {
+      sum = hn::Or(sum, hn::IfThenZeroElse(hn::Eq(hn::LoadU(some, plane + p), hn::Zero(some)), bit));
+      bit = hn::Add(bit, bit);
+    }
+    hn::StoreU(sum, some, marks + p);
+  };
+  std::size_t p = 0;
+  for (; p + hn::Lanes(d) <= count; p += hn::Lanes(d)) mark(d, p);
+  for (; p < count; ++p) mark(hn::CappedTag<std::uint8_t, 1>(), p);
+}
+
 #if HWY_TARGET != HWY_SCALAR
 
 // Whole vectors of planes without gaps, whose maps are exclusive ors. The number of pixels that it has done.
@@ -158,6 +172,7 @@ HWY_AFTER_NAMESPACE();
 namespace {
 HWY_EXPORT(PassBytes);
 HWY_EXPORT(SeparateAmounts);
+HWY_EXPORT(MarkBytes);
 HWY_EXPORT(BlendMul);
 }  // namespace
 
@@ -168,6 +183,10 @@ void LookUpBytes(const std::uint8_t* in, std::ptrdiff_t inStep, std::uint8_t* ou
 
 void SeparateAmounts(const float* amounts, int inks, std::size_t count, std::uint8_t* const* planes) {
   HWY_DYNAMIC_DISPATCH(SeparateAmounts)(amounts, inks, count, planes);
+}
+
+void MarkBytes(std::span<const std::uint8_t* const> planes, std::size_t count, std::uint8_t* marks) {
+  HWY_DYNAMIC_DISPATCH(MarkBytes)(planes, count, marks);
 }
 
 void BlendMul(const std::uint8_t* in, std::ptrdiff_t inStep, std::uint8_t* acc, std::ptrdiff_t accStep,

@@ -1,9 +1,7 @@
 #include "platform/numeric/gradations.h"
 
 #include <algorithm>
-#include <cmath>
 #include <functional>
-#include <iterator>
 #include <utility>
 
 namespace {

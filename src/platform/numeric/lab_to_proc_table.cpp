@@ -11,22 +11,41 @@ constexpr std::size_t kMostAtOnce = 50'000;
 }  // namespace
 
 LabToProcTable::LabToProcTable(int outputs, int stepL, int stepA, int stepB, int reduction)
-    : outputs_(outputs), reduction_(reduction) {
-  const int steps[] = {stepL, stepA, stepB};
-  std::uint32_t stride = 1;
-  for (int i = 0; i < 3; ++i) {
-    const int width = i == 0 ? 128 : 256;
-    axes_[i] = {double(128 - width), steps[i], width / steps[i] + 1, stride};
-    stride *= axes_[i].entries;
-  }
-  // Colours are mixed from four values at a time: some follow the last entry.
-  const std::size_t values = std::size_t{stride} * outputs, more = 3;
-  values_ = std::make_unique_for_overwrite<float[]>(values + more);
-  std::fill_n(&values_[values], more, 0.0f);
+    : outputs_(outputs),
+      reduction_(reduction),
+      axes_{Axis{0, stepL, 128 / stepL + 1}, Axis{-128, stepA, 256 / stepA + 1},
+            Axis{-128, stepB, 256 / stepB + 1}},
+      entries_(std::array{axes_[2].entries, axes_[1].entries, axes_[0].entries}, outputs,
+               PagesOfTable::large) {}
+
+std::size_t LabToProcTable::GetNrEntries() const {
+  return std::size_t{entries_.GetStep(0)} * axes_[2].entries;
 }
 
-std::size_t LabToProcTable::GetNrEntries() const { return axes_[2].stride * axes_[2].entries; }
-std::span<float> LabToProcTable::GetValues() { return {values_.get(), GetNrEntries() * outputs_}; }
+std::vector<float> LabToProcTable::GetValues() const {
+  std::vector<float> values(GetNrEntries() * outputs_);
+  for (std::size_t entry = 0; entry < GetNrEntries(); ++entry)
+    entries_.Find(static_cast<std::uint32_t>(entry), std::span(values).subspan(entry * outputs_, outputs_));
+  return values;
+}
+
+void LabToProcTable::SetValues(std::span<const float> values) {
+  for (std::size_t entry = 0; entry < GetNrEntries(); ++entry)
+    entries_.Set(static_cast<std::uint32_t>(entry), values.subspan(entry * outputs_, outputs_));
+}
+
+void LabToProcTable::Interpolate(std::array<const float*, 3> planes, float* out, std::size_t count) const {
+  SparsePoints::Colours colours;
+  for (std::size_t first = 0; first < count; first += colours.count) {
+    colours.count = std::min(count - first, SparsePoints::kColours);
+    for (int i = 0; i < 3; ++i) {
+      const auto& [start, step, entries] = axes_[i];
+      SparsePoints::FindPlaces(planes[i] + first, colours.count, start, step, entries, colours.places[2 - i]);
+    }
+    entries_.Interpolate(colours, [](std::uint32_t) { return false; });
+    entries_.TakePixels(colours, out + first * outputs_);
+  }
+}
 
 std::array<int, 3> LabToProcTable::IndexOf(std::size_t entry) const {
   const int l = axes_[0].entries, a = axes_[1].entries;
@@ -57,6 +76,7 @@ std::vector<LabToProcTable::Range> LabToProcTable::RangesNear(
 
 int LabToProcTable::Ask(const LabToDevice& labToDevice, std::span<const std::uint32_t> entries) {
   std::vector<double> lab, device;
+  std::vector<float> inks(outputs_);
   for (std::size_t first = 0, end; first < entries.size(); first = end) {
     end = std::min(entries.size(), first + kMostAtOnce);
     lab.clear();
@@ -68,8 +88,10 @@ int LabToProcTable::Ask(const LabToDevice& labToDevice, std::span<const std::uin
     const double all = entries.size();
     if (const int stop = labToDevice(lab.data(), end - first, device.data(), first / all, end / all))
       return stop;
-    for (std::size_t i = first; i < end; ++i)
-      std::copy_n(&device[(i - first) * outputs_], outputs_, &values_[std::size_t{entries[i]} * outputs_]);
+    for (std::size_t i = first; i < end; ++i) {
+      std::copy_n(&device[(i - first) * outputs_], outputs_, inks.begin());
+      entries_.Set(entries[i], inks);
+    }
   }
   return 0;
 }
@@ -85,23 +107,27 @@ std::vector<LabToProcTable::Between> LabToProcTable::FindExact(const Axis& axis)
 }
 
 // Takes a row along L from the four around it, but for entries that are exact.
-void LabToProcTable::InterpolateRow(std::span<const Between> alongL, std::span<const std::size_t, 4> corners,
+void LabToProcTable::InterpolateRow(std::span<const Between> alongL,
+                                    std::span<const std::uint32_t, 4> corners,
                                     std::span<const double, 4> shares, const Row& exact,
                                     std::vector<double>& mixed) {
-  for (std::size_t l = 0; l < alongL.size(); ++l) {
+  std::vector<float> inks(outputs_);
+  for (std::uint32_t l = 0; l < alongL.size(); ++l) {
     if (!alongL[l].IsExact()) continue;
-    for (int j = 0; j < outputs_; ++j) {
-      double& sum = mixed[l * outputs_ + j] = 0;
-      for (int c = 0; c < 4; ++c) sum += shares[c] * values_[(corners[c] + l) * outputs_ + j];
+    double* const sums = &mixed[std::size_t{l} * outputs_];
+    std::fill_n(sums, outputs_, 0.0);
+    for (int c = 0; c < 4; ++c) {
+      entries_.Find(corners[c] + l, inks);
+      for (int j = 0; j < outputs_; ++j) sums[j] += shares[c] * inks[j];
     }
   }
   for (int l = 0; l < std::ssize(alongL); ++l) {
     if (exact.Has(l, alongL[l])) continue;
     const double *const lower = &mixed[alongL[l].lower * outputs_], *const upper =
                                                                         &mixed[alongL[l].upper * outputs_];
-    float* const entry = &values_[(exact.first + l) * outputs_];
     for (int j = 0; j < outputs_; ++j)
-      entry[j] = static_cast<float>(lower[j] + alongL[l].fraction * (upper[j] - lower[j]));
+      inks[j] = static_cast<float>(lower[j] + alongL[l].fraction * (upper[j] - lower[j]));
+    entries_.Set(exact.first + l, inks);
   }
 }
 
@@ -113,7 +139,7 @@ int LabToProcTable::FillTable(const std::vector<std::array<double, 3>>& points,
   const auto near =
       approximate ? RangesNear(points, intermediate) : std::vector<Range>(a.entries * b.entries, everything);
   const auto rowAt = [&](int ia, int ib) {
-    return Row{.first = ia * std::size_t{a.stride} + ib * std::size_t{b.stride},
+    return Row{.first = ia * entries_.GetStep(1) + ib * entries_.GetStep(0),
                .near = near[ib * a.entries + ia],
                .hasNodes = alongA[ia].IsExact() && alongB[ib].IsExact()};
   };
@@ -131,8 +157,8 @@ int LabToProcTable::FillTable(const std::vector<std::array<double, 3>>& points,
   for (int ib = 0; ib < b.entries; ++ib)
     for (int ia = 0; ia < a.entries; ++ia) {
       const Between &inA = alongA[ia], &inB = alongB[ib];
-      const std::size_t corners[] = {rowAt(inA.lower, inB.lower).first, rowAt(inA.upper, inB.lower).first,
-                                     rowAt(inA.lower, inB.upper).first, rowAt(inA.upper, inB.upper).first};
+      const std::uint32_t corners[] = {rowAt(inA.lower, inB.lower).first, rowAt(inA.upper, inB.lower).first,
+                                       rowAt(inA.lower, inB.upper).first, rowAt(inA.upper, inB.upper).first};
       const double shares[] = {(1 - inA.fraction) * (1 - inB.fraction), inA.fraction * (1 - inB.fraction),
                                (1 - inA.fraction) * inB.fraction, inA.fraction * inB.fraction};
       InterpolateRow(alongL, corners, shares, rowAt(ia, ib), mixed);

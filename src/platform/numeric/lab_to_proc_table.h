@@ -4,10 +4,11 @@
 #include <cstddef>
 #include <cstdint>
 #include <functional>
-#include <memory>
 #include <span>
 #include <utility>
 #include <vector>
+
+#include "platform/numeric/sparse_points.h"
 
 // A table from Lab to device samples of 0 to 255, over L from 0 to 128 and a and b from -128 to 128.
 class LabToProcTable {
@@ -16,10 +17,10 @@ class LabToProcTable {
   // anything until the table is filled.
   LabToProcTable(int outputs, int stepL, int stepA, int stepB, int reduction);
 
-  // Entries in the order in which they are held: L moves fastest, then a, then b.
   std::size_t GetNrEntries() const;
-  std::span<float> GetValues();
-  std::span<const float> GetValues() const { return {values_.get(), GetNrEntries() * outputs_}; }
+  // Of all entries: L moves fastest, then a, then b.
+  std::vector<float> GetValues() const;
+  void SetValues(std::span<const float> values);
 
   // Converts n colours to n times the outputs. This call's share of all the work runs from lo to hi, of 0 to
   // 1. Any answer but 0 stops the filling.
@@ -31,16 +32,13 @@ class LabToProcTable {
   int FillTable(const std::vector<std::array<double, 3>>& points, const LabToDevice& labToDevice,
                 bool approximate, int intermediate);
 
-  // Colours outside the table get what its nearest side holds.
-  void Interpolate(const float* lab, float* out, std::size_t count) const;
-  // The same from planes of L, a and b.
+  // From planes of L, a and b. Colours outside the table get what its nearest side holds.
   void Interpolate(std::array<const float*, 3> planes, float* out, std::size_t count) const;
 
  private:
   struct Axis {
-    double start;
+    float start;
     int step, entries;
-    std::uint32_t stride;
   };
   struct Range {
     int first, last;
@@ -60,7 +58,7 @@ class LabToProcTable {
   };
   // The entries of an a and a b.
   struct Row {
-    std::size_t first;
+    std::uint32_t first;
     Range near;
     bool hasNodes;  // that are always exact
 
@@ -69,10 +67,10 @@ class LabToProcTable {
     }
   };
   std::vector<Between> FindExact(const Axis& axis) const;
-  void InterpolateRow(std::span<const Between> alongL, std::span<const std::size_t, 4> corners,
+  void InterpolateRow(std::span<const Between> alongL, std::span<const std::uint32_t, 4> corners,
                       std::span<const double, 4> shares, const Row& exact, std::vector<double>& mixed);
 
   int outputs_, reduction_;
   std::array<Axis, 3> axes_;
-  std::unique_ptr<float[]> values_;
+  mutable SparsePoints entries_;
 };

@@ -11,62 +11,29 @@
 // points out and looking how well the others tell them.
 class ScatteredValues {
  public:
-  using Matrix = Eigen::MatrixXd;
-
   // More points tell hardly anything new, and solving takes eight times as long for twice as many.
   static constexpr int kMostPoints = 2500;
+  static constexpr int kPointsForSlip = 4;  // among more slips nothing tells which they are
 
-  // How much values are taken to bend, and to depend on several dimensions at once. Those of presses do it
-  // little: slips are told by what is likely, and values may turn where there is much of all.
-  enum class Bends { little, much };
-  struct Shape {
-    double growing, bending;          // how much each dimension adds to what is constant
-    double turning = 0, turnsAt = 0;  // of all where their sum is larger than that
+  // How far values lie from 0 at most, and from what is right at least.
+  struct Reach {
+    double most, noise;
   };
-
   // Points of `dimensions` numbers from 0 to 1, one after the other, and `count` values for each. A slip is a
-  // point that the others contradict, by at least `leastSlip` as the length of a difference of values. Slips
-  // don't count. Values that may be hardly more than noise want 10 for `mostNoise`.
+  // point that lies farther from what the others tell than chance allows. Slips don't count.
   ScatteredValues(int dimensions, std::span<const double> points, int count, std::span<const double> values,
-                  double leastSlip, int mostPoints = kMostPoints, double mostNoise = 0.01,
-                  Bends bends = Bends::much);
+                  const Reach& reach, int mostPoints = kMostPoints);
 
   const std::vector<int>& GetSlips() const { return slips_; }  // rising
-  // How well points but for slips tell each other: from 1 for perfectly to 0 for no better than the mean of
-  // all does.
-  double GetAgreement() const { return agreement_; }
-
-  // How well values suit the points: the sum over all pairs of the precision times the product of their
-  // values speaks against them. Of all points, slips too.
-  using Rows = Eigen::Matrix<double, Eigen::Dynamic, Eigen::Dynamic, Eigen::RowMajor>;
-  struct Evidence {
-    Matrix points;  // a column for each
-    Matrix precisions;
-    Rows weights, values;  // a row for each; weights are the precisions times the values
-    std::vector<int> slips;
-    double usual;           // weight of a point over the root of its precision
-    double likelierToTurn;  // the logarithm of how much likelier values are that turn where there is much
-  };
-  Evidence GetEvidence() const;
 
   int GetDimensions() const { return static_cast<int>(points_.rows()); }
   // For any number of points. Good for many threads at once.
   void At(std::span<const double> points, std::span<double> values) const;
 
  private:
-  // Both find the slips.
-  std::vector<int> FitLikeliest();
-  std::vector<int> FitNoise(double mostNoise);
-  void Keep(Matrix weights, const Eigen::VectorXd& precisions, double usual);
+  using Matrix = Eigen::MatrixXd;
 
-  Bends bends_;
-  Shape shape_;
-  double leastSlip_;
-  double likelierToTurn_ = 0;
-  Matrix points_;   // a column for each
+  Matrix points_;   // a column for each that is no slip
   Matrix weights_;  // a row for each
-  Matrix values_;   // the same
-  std::vector<int> slips_, suspects_;
-  double noise_ = 0, usual_ = 0;  // as in the evidence
-  double agreement_ = 0;
+  std::vector<int> slips_;
 };

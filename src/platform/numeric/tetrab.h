@@ -109,11 +109,9 @@ std::unique_ptr<md_tetrab> md_tetrab_of_pairs(int inputs, int outputs, const md_
 
 // Converts pixels. Steps are the bytes between neighbouring pixels of a plane, any number, for inputs also 0.
 // A null output plane is skipped. An output plane may be an input plane with the same step; otherwise it must
-// not overlap any. With hints, one byte for each pixel, only pixels whose hint is above the tolerance are
-// written.
+// not overlap any.
 void md_tetrab_interp(const md_tetrab& table, const std::uint8_t* const* in, std::ptrdiff_t inStep,
-                      std::uint8_t* const* out, std::ptrdiff_t outStep, std::size_t count,
-                      const std::uint8_t* hints = nullptr, double tolerance = 0);
+                      std::uint8_t* const* out, std::ptrdiff_t outStep, std::size_t count);
 
 // The same from places on the grid, in 255ths of a cell, for colours that bytes are too coarse for. It passes
 // no curves of the inputs, and wants all outputs.
@@ -132,10 +130,10 @@ struct md_tetrab_missing {
   std::uint32_t* pixels;
   std::array<std::uint16_t*, 4> places;
 };
-// What these pixels get here means nothing. Where there are hints, only pixels that are written are told.
+// What these pixels get here means nothing.
 void md_tetrab_interp(const md_tetrab& table, const std::uint8_t* const* in, std::ptrdiff_t inStep,
                       std::uint8_t* const* out, std::ptrdiff_t outStep, std::size_t count,
-                      const std::uint8_t* hints, double tolerance, md_tetrab_missing& missing);
+                      md_tetrab_missing& missing);
 
 // Takes for each pixel what the pairs of a table of its own have. All of these have as many outputs; those of
 // one input stand beside a second byte of 0.

@@ -1,8 +1,6 @@
 #include <algorithm>
-#include <bit>
 #include <cstring>
 #include <functional>
-#include <utility>
 
 #include "platform/numeric/bytes.h"
 #include "platform/numeric/tetrab.h"
@@ -527,28 +525,21 @@ void PassCurves(const md_tetrab::OutputCurves& curves, std::size_t count, std::u
   }
 }
 
-void WriteHinted(const std::uint32_t* pixels, std::uint8_t* const* planes, std::ptrdiff_t step,
-                 std::ptrdiff_t count, const std::uint8_t* hints, double tolerance) {
-  for (int j = 0; j < 4; ++j)
-    for (std::ptrdiff_t p = 0; planes[j] && p < count; ++p)
-      if (hints[p] > tolerance) planes[j][p * step] = pixels[p] >> 8 * j;
-}
-
 // Tells which pixels of the block, that begins with the first one, have missing vertices. A flat one has a
 // single colour.
 void TellMissing(const Block& block, int inputs, bool isFlat, std::size_t first, std::size_t size,
-                 const std::uint8_t* hints, double tolerance, md_tetrab_missing& missing) {
+                 md_tetrab_missing& missing) {
   for (std::size_t p = 0; block.hasMissing && p < size; ++p) {
     const std::size_t colour = isFlat ? 0 : p;
-    if (block.missing[colour] == 0 || (hints && !(hints[p] > tolerance))) continue;
+    if (block.missing[colour] == 0) continue;
     for (int i = 0; i < inputs; ++i) missing.places[i][missing.count] = block.positions[i][colour];
     missing.pixels[missing.count++] = static_cast<std::uint32_t>(first + p);
   }
 }
 
 void Convert(const md_tetrab& table, const std::uint8_t* const* in, std::ptrdiff_t inStep,
-             std::uint8_t* const* out, std::ptrdiff_t outStep, std::size_t count, const std::uint8_t* hints,
-             double tolerance, const md_tetrab_overprint* over, md_tetrab_missing* missing = nullptr) {
+             std::uint8_t* const* out, std::ptrdiff_t outStep, std::size_t count,
+             const md_tetrab_overprint* over, md_tetrab_missing* missing) {
   Block block;
   std::fill_n(block.isWanted, 16, false);
   for (int j = 0; j < table.outputs; j += 4)
@@ -564,9 +555,7 @@ void Convert(const md_tetrab& table, const std::uint8_t* const* in, std::ptrdiff
     const bool flat = AreAllEqual(inputs, inStep, table.inputs, size);
     const std::ptrdiff_t different = flat ? 1 : size;
     HWY_DYNAMIC_DISPATCH(Interpolate)(table, inputs, inStep, different, block);
-    if (missing)
-      TellMissing(block, table.inputs, flat, first, size, hints ? hints + first : nullptr, tolerance,
-                  *missing);
+    if (missing) TellMissing(block, table.inputs, flat, first, size, *missing);
 
     for (int j = 0; j < table.outputs; j += 4) {
       if (!block.isWanted[j / 4]) continue;
@@ -580,10 +569,7 @@ void Convert(const md_tetrab& table, const std::uint8_t* const* in, std::ptrdiff
       std::uint8_t* planes[4] = {};
       for (int k = 0; k < std::min(4, table.outputs - j); ++k)
         if (out[j + k]) planes[k] = out[j + k] + first * outStep;
-      if (hints)
-        WriteHinted(pixels, planes, outStep, size, hints + first, tolerance);
-      else
-        HWY_DYNAMIC_DISPATCH(WriteGroup)(pixels, planes, outStep, size);
+      HWY_DYNAMIC_DISPATCH(WriteGroup)(pixels, planes, outStep, size);
     }
   }
 }
@@ -591,16 +577,15 @@ void Convert(const md_tetrab& table, const std::uint8_t* const* in, std::ptrdiff
 }  // namespace
 
 void md_tetrab_interp(const md_tetrab& table, const std::uint8_t* const* in, std::ptrdiff_t inStep,
-                      std::uint8_t* const* out, std::ptrdiff_t outStep, std::size_t count,
-                      const std::uint8_t* hints, double tolerance) {
-  Convert(table, in, inStep, out, outStep, count, hints, tolerance, nullptr);
+                      std::uint8_t* const* out, std::ptrdiff_t outStep, std::size_t count) {
+  Convert(table, in, inStep, out, outStep, count, nullptr, nullptr);
 }
 
 void md_tetrab_interp(const md_tetrab& table, const std::uint8_t* const* in, std::ptrdiff_t inStep,
                       std::uint8_t* const* out, std::ptrdiff_t outStep, std::size_t count,
-                      const std::uint8_t* hints, double tolerance, md_tetrab_missing& missing) {
+                      md_tetrab_missing& missing) {
   missing.count = 0;
-  Convert(table, in, inStep, out, outStep, count, hints, tolerance, nullptr, &missing);
+  Convert(table, in, inStep, out, outStep, count, nullptr, &missing);
 }
 
 void md_tetrab_interp(const md_tetrab& table, const std::uint16_t* const* places, std::uint8_t* const* out,
@@ -641,6 +626,6 @@ void md_tetrab_interp(const md_tetrab* const* tables, const std::uint8_t* first,
 void md_tetrab_interp(const md_tetrab& table, const std::uint8_t* const* in, std::ptrdiff_t inStep,
                       std::uint8_t* const* out, std::ptrdiff_t outStep, std::size_t count,
                       const md_tetrab_overprint& over) {
-  Convert(table, in, inStep, out, outStep, count, nullptr, 0, &over);
+  Convert(table, in, inStep, out, outStep, count, &over, nullptr);
 }
 #endif

@@ -6,9 +6,9 @@
 #include <memory>
 #include <span>
 
-#include "devicelink/table/colours_on_demand.h"
 #include "devicelink/table/link_press.h"
 #include "platform/parallel/spares.h"
+#include "strategy/job/colours_on_demand.h"
 
 // Changes of inks that others ask for, each found once for all colours that are nearly the same.
 class RememberedChanges {

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cmath>
 
-#include "devicelink/table/ink_overprints.h"
 #include "strategy/job/ink_layers.h"
 
 SolidInks::SolidInks(const std::vector<Conversion::OpaqueInk>& inks) {

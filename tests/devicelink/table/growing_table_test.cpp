@@ -124,22 +124,17 @@ TEST_F(TablesOfManyInks, PrintSingleColoursByAbsoluteIntentOnDarkBoard) {
   EXPECT_LT(missed, kMostMissed * kPixels);
 }
 
-// Under spot inks, process inks can have any amounts, and each would take its own points.
-TEST_F(TablesOfManyInks, CalculateNothingForPixelsThatTheyLeaveOut) {
-  const Bytes page{10, 20, 30, 40, 200, 100, 0, 50};
-  constexpr std::uint8_t kLeftOut = 0, kWritten = 1;
-  Bytes printed(2 * kPrinted);
-  const auto in = PlanesOf<const std::uint8_t>(page.data(), kInks);
-  const auto out = PlanesOf(printed.data(), kPrinted);
+TEST_F(TablesOfManyInks, CalculateOnlyThePointsAroundTheirPixels) {
+  const Bytes pixel{200, 100, 0, 50};
+  Bytes printed(kPrinted);
   const auto table = MakeTable();
-  const auto countPoints = [&](const Bytes& hints) {
-    EXPECT_TRUE(table->Convert({.in = in, .inStep = kInks, .out = out, .outStep = kPrinted, .count = 2},
-                               hints.data()));
-    return table->TellGrowth().value_or("").size() / kBytesOfPoint;
-  };
-  EXPECT_EQ(countPoints({kLeftOut, kLeftOut}), 0U);
-  // A pixel lies between five, and each of these halfway between two at most.
-  EXPECT_THAT(countPoints({kLeftOut, kWritten}), AllOf(Ge(5U), Le(15U)));
+  ASSERT_TRUE(table->Convert({.in = PlanesOf(pixel.data(), kInks),
+                              .inStep = kInks,
+                              .out = PlanesOf(printed.data(), kPrinted),
+                              .outStep = kPrinted,
+                              .count = 1}));
+  // It lies between five, and each of these halfway between two at most.
+  EXPECT_THAT(table->TellGrowth().value_or("").size() / kBytesOfPoint, AllOf(Ge(5U), Le(15U)));
 }
 
 // Tables have only the points that pixels lie between.

@@ -200,15 +200,13 @@ TEST(Cgats, TellPrintedInksThatTheirFieldsDontName) {
   const struct {
     std::string fields, values;
     std::vector<std::string> unread;
-  } cases[] = {{"CMYK_O CMYK_G", "0 40", {"CMYK_G"}},
-               {"SPOT_1 SPOT_ORANGE", "0 100", {"SPOT_ORANGE"}},
-               {"SPOT_NAME REMARK", "Orange 7", {}},
-               {"SPOT_NAME CMYK_SUM", "485 310", {}},
-               {"RGB_R 5CLR_1", "255 30", {}}};
+  } cases[] = {{"CMYK_O CMYK_G", "0 40", {"CMYK_G"}}, {"SPOT_1 SPOT_ORANGE", "0 100", {"SPOT_ORANGE"}},
+               {"GOLD D_VIS", "100 1.8", {"GOLD"}},   {"SPOT_NAME REMARK", "Orange 7", {}},
+               {"SPOT_NAME CMYK_SUM", "485 310", {}}, {"RGB_R 5CLR_1", "255 30", {}}};
   for (const auto& [fields, values, unread] : cases) {
     const TCgats table =
         TCgats::FromText("BEGIN_DATA_FORMAT\nCMYK_C CMYK_M CMYK_Y CMYK_K " + fields +
-                         "\nEND_DATA_FORMAT\nBEGIN_DATA\n10 0 0 0 " + values + "\nEND_DATA\n");
+                         "\nEND_DATA_FORMAT\nBEGIN_DATA\n10 0 0 0 " + values + "\n0 0 0 0 0 0\nEND_DATA\n");
     ASSERT_EQ(table.GetErrorCode(), 0) << table.GetErrorText();
     EXPECT_EQ(table.GetUnreadFields(), unread) << fields;
   }

@@ -79,7 +79,7 @@ TEST(LabTable, ConvertsLittleOutsideTheGamutAndIsRightInside) {
     Press::ToLab(samples, lab.data());
     const std::array<float, 3> from = {float(lab[0]), float(lab[1]), float(lab[2])};
     float result[3];
-    table.Interpolate(from.data(), result, 1);
+    table.Interpolate({&from[0], &from[1], &from[2]}, result, 1);
     double worst = 0;
     for (int i = 0; i < 3; ++i) worst = std::max(worst, std::abs(result[i] - samples[i]));
     close += worst < 1;
@@ -90,20 +90,22 @@ TEST(LabTable, ConvertsLittleOutsideTheGamutAndIsRightInside) {
 TEST(LabTable, HoldsEntriesWithLFastestAndItsSidesBeyondThem) {
   LabToProcTable table(5, 2, 2, 2, 4);
   ASSERT_EQ(table.GetNrEntries(), 65u * 129 * 129);
-  auto value = table.GetValues().begin();
+  std::vector<float> values;
   for (int b = -128; b <= 128; b += 2)
     for (int a = -128; a <= 128; a += 2)
       for (int l = 0; l <= 128; l += 2)
-        for (int j = 0; j < 5; ++j) *value++ = l + 2 * a - b + j;
+        for (int j = 0; j < 5; ++j) values.push_back(100 + l / 4.0F + a / 2.0F - b / 4.0F + j);
+  table.SetValues(values);
+  EXPECT_EQ(table.GetValues(), values);
 
   const float nan = std::numeric_limits<float>::quiet_NaN();
-  const std::vector<std::array<float, 3>> colours = {
-      {0, -128, -128}, {128, 128, 128}, {50.5f, -20.25f, 33}, {200, 0, -500}, {nan, 1, nan}};
-  std::vector<float> results(5 * colours.size());
-  table.Interpolate(colours[0].data(), results.data(), colours.size());
-  const float expected[] = {-128, 256, -23, 256, 130};
-  for (std::size_t p = 0; p < colours.size(); ++p)
-    for (int j = 0; j < 5; ++j) EXPECT_NEAR(results[5 * p + j], expected[p] + j, 1e-4);
+  const float l[] = {0, 128, 50.5F, 200, nan}, a[] = {-128, 128, -20.25F, 0, 1},
+              b[] = {-128, 128, 33, -500, nan};
+  const float expected[] = {68, 164, 94.25F, 164, 132.5F};
+  float results[5 * std::size(expected)];
+  table.Interpolate({l, a, b}, results, std::size(expected));
+  for (std::size_t p = 0; p < std::size(expected); ++p)
+    for (int j = 0; j < 5; ++j) EXPECT_NEAR(results[5 * p + j], expected[p] + j, 0.03);
 }
 
 TEST(LabTable, AsksForEveryEntryUnlessApproximateAndStopsWhenTold) {

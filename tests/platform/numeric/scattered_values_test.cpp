@@ -37,13 +37,13 @@ TEST(ScatteredValues, AreSmoothBetweenTheirPointsWithoutSlips) {
   constexpr int kPoints = 200, kSlip = 70;
   const std::vector<double> points = AnyPoints(kPoints, 1), places = AnyPoints(100, 2), told = Tell(places);
   std::vector<double> values = Tell(points), found(told.size());
-  const ScatteredValues clean(3, points, 2, values, 0.03);
+  const ScatteredValues clean(3, points, 2, values, {1, 0.003});
   EXPECT_THAT(clean.GetSlips(), IsEmpty());
   clean.At(places, found);
   EXPECT_LT(MostDifference(found, told), 0.03);
 
   values[2 * kSlip] += 0.2;
-  const ScatteredValues slipped(3, points, 2, values, 0.03);
+  const ScatteredValues slipped(3, points, 2, values, {1, 0.003});
   EXPECT_THAT(slipped.GetSlips(), ElementsAre(kSlip));
   slipped.At(places, found);
   EXPECT_LT(MostDifference(found, told), 0.03);
@@ -58,7 +58,7 @@ TEST(ScatteredValues, FindManySlipsAtOnce) {
     slips.push_back(slip);
     values[2 * slip] += slip % 24 < 12 ? 3 : -2;
   }
-  const ScatteredValues slipped(3, points, 2, values, 0.1);
+  const ScatteredValues slipped(3, points, 2, values, {1, 0.003});
   EXPECT_THAT(slipped.GetSlips(), testing::ElementsAreArray(slips));
   slipped.At(places, found);
   EXPECT_LT(MostDifference(found, told), 0.06);

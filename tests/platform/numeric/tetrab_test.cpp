@@ -208,31 +208,27 @@ TEST(ByteTable, TellsPixelsWhoseVerticesAreMissing) {
   constexpr std::size_t kCount = 1000;
   const struct {
     Shape shape;
-    bool isPacked, hasHints;
-  } cases[] = {{{3, 1, 5}, false, false},  {{3, 3, 65}, false, false}, {{3, 3, 9}, true, true},
-               {{4, 4, 31}, false, false}, {{4, 4, 7}, true, false},   {{4, 7, 31}, false, true},
-               {{4, 12, 4}, false, false}, {{4, 2, 16}, true, true}};
+    bool isPacked;
+  } cases[] = {{{3, 1, 5}, false}, {{3, 3, 65}, false}, {{3, 3, 9}, true},   {{4, 4, 31}, false},
+               {{4, 4, 7}, true},  {{4, 7, 31}, false}, {{4, 12, 4}, false}, {{4, 2, 16}, true}};
   std::mt19937 random(10);
-  for (const auto& [shape, isPacked, hasHints] : cases) {
+  for (const auto& [shape, isPacked] : cases) {
     SCOPED_TRACE(testing::PrintToString(shape));
     const auto [inputs, outputs, points] = shape;
     const int planes = std::max(inputs, outputs);
     const std::ptrdiff_t step = isPacked ? planes : 1, distance = isPacked ? 1 : kCount;
     Bytes pixels = RandomBytes(planes * kCount, random);
-    const Bytes hints = RandomBytes(kCount, random);
     for (int plane = 0; plane < planes; ++plane)
       for (std::size_t p = 0; p < kCount; ++p) {
         std::uint8_t& byte = pixels[p * step + plane * distance];
         if (p < 200) byte = byte < 128 ? 0 : 255;                              // on vertices
         if (p > 250 && p < 800) byte = pixels[250 * step + plane * distance];  // flat
       }
-    const auto convert = [&, outputs = outputs, hasHints = hasHints](const md_tetrab& table,
-                                                                     auto&... missing) {
+    const auto convert = [&](const md_tetrab& table, auto&... missing) {
       Bytes image = pixels;  // in place
       const auto out = PlanesOf(image.data(), planes, distance);
       const std::vector<const std::uint8_t*> in(out.begin(), out.end());
-      md_tetrab_interp(table, in.data(), step, out.data(), step, kCount, hasHints ? hints.data() : nullptr,
-                       99.5, missing...);
+      md_tetrab_interp(table, in.data(), step, out.data(), step, kCount, missing...);
       return image;
     };
 
@@ -301,11 +297,11 @@ TEST(ByteTable, PrintsOverAnotherAsTheirPlanesDo) {
   }
 }
 
-TEST(ByteTable, PassesCurvesInPlaceAndSkipsNullPlanesAndPixelsBelowTheTolerance) {
+TEST(ByteTable, PassesCurvesInPlaceAndSkipsNullPlanes) {
   const std::size_t count = 1000;
   std::mt19937 random(2);
   const auto table = RandomTable({4, 4, 9}, random);
-  const Bytes pixels = RandomPixels(4, count, random), someHints = RandomBytes(count, random);
+  const Bytes pixels = RandomPixels(4, count, random);
   const Bytes any = RandomBytes(256, random), other = RandomBytes(256, random);
   Bytes reversed(256);
   std::iota(reversed.rbegin(), reversed.rend(), 0);
@@ -319,12 +315,10 @@ TEST(ByteTable, PassesCurvesInPlaceAndSkipsNullPlanesAndPixelsBelowTheTolerance)
   const struct {
     const char* name;
     const Planes &inputs, &outputs;
-    const std::uint8_t* hints;
-  } cases[] = {{"any curves", in, out, nullptr},
-               {"any curves, with hints", in, out, someHints.data()},
-               {"reversed bytes", allReversed, allReversed, nullptr},
-               {"missing curves", onlyFirst, onlyFirst, nullptr}};
-  for (const auto& [name, inputs, outputs, hints] : cases) {
+  } cases[] = {{"any curves", in, out},
+               {"reversed bytes", allReversed, allReversed},
+               {"missing curves", onlyFirst, onlyFirst}};
+  for (const auto& [name, inputs, outputs] : cases) {
     SCOPED_TRACE(name);
     md_tetrab_LUT(*table, inputs, outputs);
     Bytes expected = pixels;
@@ -332,15 +326,14 @@ TEST(ByteTable, PassesCurvesInPlaceAndSkipsNullPlanesAndPixelsBelowTheTolerance)
       Bytes pixel;
       for (int i = 0; i < 4; ++i) pixel.push_back(through(inputs, i, pixels[4 * p + i]));
       const Bytes result = Expected(*table, pixel);
-      for (int j : {0, 1, 3})
-        if (!hints || hints[p] > 99.5) expected[4 * p + j] = through(outputs, j, result[j]);
+      for (int j : {0, 1, 3}) expected[4 * p + j] = through(outputs, j, result[j]);
     }
-    OnEveryTarget([&, hints = hints] {
+    OnEveryTarget([&] {
       Bytes image = pixels;
       auto planes = PlanesOf(image.data(), 4, 1);
       const Planes source(planes.begin(), planes.end());
       planes[2] = nullptr;
-      md_tetrab_interp(*table, source.data(), 4, planes.data(), 4, count, hints, 99.5);
+      md_tetrab_interp(*table, source.data(), 4, planes.data(), 4, count);
       EXPECT_TRUE(image == expected);
     });
   }

@@ -5,8 +5,6 @@
 #include <functional>
 #include <memory>
 #include <span>
-#include <string>
-#include <string_view>
 
 #include "platform/parallel/forks.h"
 
@@ -17,16 +15,11 @@ class ColoursOnDemand {
  public:
   // So many bytes tell a colour, and what it prints.
   ColoursOnDemand(std::size_t bytes, std::size_t printedBytes);
-  ~ColoursOnDemand();
 
   // Of colours that stand one after the other, as what they print does then. `make` is asked for the others
   // on this thread. False when one fails.
   using Make = std::function<bool(std::size_t colour, std::span<std::uint8_t> printed)>;
   bool Print(std::span<const std::uint8_t> colours, std::span<std::uint8_t> printed, const Make& make);
-
-  // All that are known, for another program, and those of one: false, with nothing taken, for anything else.
-  std::string Tell() const;
-  bool Take(std::string_view told);
 
  private:
   struct Known;

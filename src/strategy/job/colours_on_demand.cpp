@@ -1,4 +1,4 @@
-#include "devicelink/table/colours_on_demand.h"
+#include "strategy/job/colours_on_demand.h"
 
 #include <algorithm>
 #include <atomic>
@@ -52,8 +52,6 @@ ColoursOnDemand::ColoursOnDemand(std::size_t bytes, std::size_t printedBytes)
       printedBytes_(printedBytes),
       known_(std::make_shared<Known>(kFewestPlaces, bytes + printedBytes)) {}
 
-ColoursOnDemand::~ColoursOnDemand() = default;
-
 std::shared_ptr<ColoursOnDemand::Known> ColoursOnDemand::GetKnown() const {
   const std::scoped_lock lock(mutex_);
   return known_;
@@ -89,25 +87,5 @@ bool ColoursOnDemand::Print(std::span<const std::uint8_t> colours, std::span<std
     if (!make(i, to)) return false;
     known = Add(colour, to);
   }
-  return true;
-}
-
-std::string ColoursOnDemand::Tell() const {
-  const std::scoped_lock lock(mutex_);
-  std::string told;
-  for (std::size_t place = 0; place < known_->taken.size(); ++place)
-    if (known_->taken[place].load(std::memory_order_relaxed)) {
-      const auto entry = known_->At(place, known_->size);
-      told.append(entry.begin(), entry.end());
-    }
-  return told;
-}
-
-bool ColoursOnDemand::Take(std::string_view told) {
-  const std::size_t size = bytes_ + printedBytes_;
-  if (told.size() % size != 0) return false;
-  const std::span entries(reinterpret_cast<const std::uint8_t*>(told.data()), told.size());
-  for (std::size_t first = 0; first < entries.size(); first += size)
-    Add(entries.subspan(first, bytes_), entries.subspan(first + bytes_, printedBytes_));
   return true;
 }

@@ -1,4 +1,4 @@
-#include "devicelink/table/colours_on_demand.h"
+#include "strategy/job/colours_on_demand.h"
 
 #include <gtest/gtest.h>
 
@@ -44,13 +44,6 @@ TEST(ColoursOnDemand, AreMadeWhenTheyFirstCome) {
   EXPECT_GE(made, kColours);
   made = 0;
   EXPECT_EQ(print(0, 3 * kColours), 0);
-  EXPECT_EQ(made, 0);
-
-  ColoursOnDemand next(kBytes, kPrinted);
-  const std::string told = known.Tell();
-  EXPECT_FALSE(next.Take(told.substr(1)));
-  EXPECT_TRUE(next.Take(told));
-  EXPECT_TRUE(PrintAll(next, {0, 1, kColours - 1}, made));
   EXPECT_EQ(made, 0);
 }
 
