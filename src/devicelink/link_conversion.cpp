@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cmath>
 #include <functional>
-#include <limits>
 #include <utility>
 
 #include "devicelink/black/tproc_link_gcr_par.h"
@@ -117,17 +116,12 @@ std::array<double, 3> LinkPipeline::Conversion::FindLabOfShown(ColorIn shown, do
 }
 
 bool LinkPipeline::Conversion::ConvertShown(ColorIn shown, std::optional<double> black,
-                                            std::span<double> destination, double* difference) {
+                                            std::span<double> destination) {
   blackOfSource_ = black && stages_.passesBlack ? 1 : black;
   const auto lab = FindLabOfShown(shown, blackOfSource_.value_or(1));
-  if (!PrintLab(lab, {}, destination) || !FindDifference(lab, destination, difference)) return false;
+  if (!PrintLab(lab, {}, destination)) return false;
   if (black && stages_.passesBlack) AddBlack(*black, destination);
-  if (!Refine(destination, destination)) return false;
-  const std::vector<double> unlimited(destination.begin(), destination.end());
-  if (!KeepLimit(destination)) return false;
-  if (difference && !std::ranges::equal(unlimited, destination))
-    *difference = std::numeric_limits<double>::infinity();
-  return Mark(lab, destination);
+  return Refine(destination, destination) && KeepLimit(destination) && Mark(lab, destination);
 }
 
 double LinkPipeline::Conversion::FindBlackOfSource(std::span<const double> source, double least) const {

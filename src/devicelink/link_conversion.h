@@ -117,8 +117,7 @@ class LinkPipeline::Conversion {
   std::array<double, 3> FindLabOfShown(ColorIn shown, double sourceBlack = 1) const;
 
   // With what FindBlackOfSource tells, unless nothing is known but the colour.
-  bool ConvertShown(ColorIn shown, std::optional<double> black, std::span<double> destination,
-                    double* difference);
+  bool ConvertShown(ColorIn shown, std::optional<double> black, std::span<double> destination);
 
   // What is to be known of the black of a source beside its colour, which cannot do with more than `least`.
   double FindBlackOfSource(std::span<const double> source, double least) const;

@@ -203,9 +203,8 @@ LinkPipeline::PrintSample LinkPipeline::MakePrintSample() const {
 }
 
 LinkPipeline::ShownSample LinkPipeline::MakeShownSample() const {
-  return [conversion = std::make_shared<Conversion>(*stages_)](ColorIn shown, std::span<double> destination,
-                                                               double* difference) {
-    return conversion->ConvertShown(shown, {}, destination, difference);
+  return [conversion = std::make_shared<Conversion>(*stages_)](ColorIn shown, std::span<double> destination) {
+    return conversion->ConvertShown(shown, {}, destination);
   };
 }
 
@@ -253,9 +252,9 @@ void LinkPipeline::FindBlack(std::span<const float* const> amounts, std::span<fl
 }
 
 LinkPipeline::ShownWithBlackSample LinkPipeline::MakeShownWithBlackSample() const {
-  return [conversion = std::make_shared<Conversion>(*stages_)](
-             ColorIn shown, double black, std::span<double> destination, double* difference) {
-    return conversion->ConvertShown(shown, black, destination, difference);
+  return [conversion = std::make_shared<Conversion>(*stages_)](ColorIn shown, double black,
+                                                               std::span<double> destination) {
+    return conversion->ConvertShown(shown, black, destination);
   };
 }
 

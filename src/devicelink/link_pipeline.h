@@ -56,7 +56,7 @@ class LinkPipeline {
       std::function<bool(ColorIn lab, double black, std::span<double> destination, double* difference)>;
   PrintSample MakePrintSample() const;
   // The same for a colour of which nothing is known but the Lab that the source shows.
-  using ShownSample = std::function<bool(ColorIn shown, std::span<double> destination, double* difference)>;
+  using ShownSample = std::function<bool(ColorIn shown, std::span<double> destination)>;
   ShownSample MakeShownSample() const;
 
   // ---- for tables from colours ----
@@ -75,7 +75,7 @@ class LinkPipeline {
   // pixels, by planes with the amount of each ink, or null for none.
   void FindBlack(std::span<const float* const> amounts, std::span<float> black) const;
   using ShownWithBlackSample =
-      std::function<bool(ColorIn shown, double black, std::span<double> destination, double* difference)>;
+      std::function<bool(ColorIn shown, double black, std::span<double> destination)>;
   ShownWithBlackSample MakeShownWithBlackSample() const;
 
   // The device value of black that a classic set asks for, for a Lab on the paper of the destination; nothing

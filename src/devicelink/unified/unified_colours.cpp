@@ -126,7 +126,7 @@ class PressOfColours {
 
   bool Print(const std::array<double, 3>& lab, double black, LabBlackTable::Known known,
              std::span<float> inks) {
-    if (!findInks_(lab, 1 - black, device_, nullptr)) return false;
+    if (!findInks_(lab, 1 - black, device_)) return false;
     if (known == LabBlackTable::Known::nothing) {
       std::ranges::transform(device_, inks.begin(), ToAmount);
       return true;
@@ -197,7 +197,7 @@ bool FindInksOfLabs(const LinkPipeline& pipeline, std::span<const double> labs, 
   const auto convert = [&](std::int32_t first, std::int32_t end) {
     const auto sample = pipeline.MakeShownSample();
     for (std::size_t i = first; i < static_cast<std::size_t>(end); ++i)
-      if (!sample(labs.subspan(3 * i).first<3>(), device.subspan(i * inks, inks), nullptr)) return -1;
+      if (!sample(labs.subspan(3 * i).first<3>(), device.subspan(i * inks, inks))) return -1;
     return 0;
   };
   constexpr int kThreshold = 100;
