@@ -19,7 +19,6 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
   if (!again || again->table.vertices != content->table.vertices ||
       again->sourceCurves != content->sourceCurves ||
       again->destinationCurves != content->destinationCurves || again->sourceBlack != content->sourceBlack ||
-      again->fine.cells != content->fine.cells || again->fine.vertices != content->fine.vertices ||
       again->black != content->black)
     std::abort();
 

@@ -21,24 +21,22 @@ int CountPoints(const TableLayout& layout, std::size_t inputs) {
   return 2 * std::min(layout.points, usual) - 1;
 }
 
-// Visits the points that a pixel has a share of, until one answers false, in a table with so many of them and
-// cells of that width.
+// Visits the points that a pixel has a share of, until one answers false, in a table with so many of them.
 template <class Visit>
-bool VisitPointsAround(std::span<const std::uint16_t> places, std::size_t points, int cellWidth,
-                       const Visit& visit) {
+bool VisitPointsAround(std::span<const std::uint16_t> places, std::size_t points, const Visit& visit) {
   struct Side {
     int weight;
     std::size_t step;
   };
   std::array<Side, 5> sides{};
-  std::size_t point = 0, step = cellWidth / kCell;
+  std::size_t point = 0, step = 1;
   for (std::size_t input = places.size(); input-- > 0; step *= points) {
-    const int cell = places[input] / cellWidth;
+    const int cell = places[input] / kCell;
     point += cell * step;
-    sides[input] = {places[input] - cell * cellWidth, step};
+    sides[input] = {places[input] - cell * kCell, step};
   }
   std::ranges::sort(sides, std::greater(), &Side::weight);
-  for (int before = cellWidth; const Side& side : sides) {
+  for (int before = kCell; const Side& side : sides) {
     if (side.weight < before && !visit(point)) return false;
     before = side.weight;
     point += side.step;
@@ -137,7 +135,7 @@ bool GrowingTable::MakePoints(const Pixels& pixels, const std::stop_token& end) 
   const auto make = [&](std::size_t point) { return !end.stop_requested() && MakePoint(point, *press); };
   for (std::size_t i = 0; i < pixels.missing.count; ++i) {
     for (int input = 0; input < table_.inputs; ++input) places[input] = pixels.places[input][i];
-    if (!VisitPointsAround(std::span(places).first(table_.inputs), table_.points, kCell, make)) return false;
+    if (!VisitPointsAround(std::span(places).first(table_.inputs), table_.points, make)) return false;
   }
   return true;
 }

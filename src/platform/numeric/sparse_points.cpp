@@ -62,7 +62,7 @@ void SparsePoints::Set(std::uint32_t point, std::span<const float> values) {
     std::uint64_t all = 0;
     for (std::size_t i = 4; i-- > 0;) {
       const float value = 4 * four + i < values.size() ? values[4 * four + i] : 0;
-      const int whole = static_cast<int>(std::clamp(value * kScale, 0.0F, kLargest) + 0.5F);
+      const long whole = std::lrint(std::clamp(value * kScale, 0.0F, kLargest));
       all = all << 16 | static_cast<std::uint16_t>(whole + 1);
     }
     const std::size_t number = std::size_t{point} * foursPerPoint_ + four;

@@ -249,7 +249,7 @@ TEST(ByteTable, TellsPixelsWhoseVerticesAreMissing) {
     for (std::uint32_t p = 0; p < kCount; ++p)
       if (least[p * step] != most[p * step]) missing.push_back(p);
 
-    OnEveryTarget([&, inputs = inputs, outputs = outputs] {
+    OnEveryTarget([&, outputs = outputs] {
       std::vector<std::uint32_t> numbers(kCount);
       std::vector<std::uint16_t> places(4 * kCount);
       md_tetrab_missing told{.pixels = numbers.data(), .places = {}};
