@@ -114,10 +114,6 @@ InksOfLabAndBlack::FindByPoints MakeFindByPoints(std::shared_ptr<const LinkPipel
       };
 }
 
-}  // namespace
-
-namespace {
-
 // Prints one colour after the other, on one thread.
 class PressOfColours {
  public:
