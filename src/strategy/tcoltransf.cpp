@@ -36,9 +36,7 @@ void TColTransf::Discard(Derived also) {
   ++changes_;
   referencedInks_.reset();
   renewedValues_.clear();
-  // Proofs match the solids of spot inks by all their settings.
-  if (also >= kSimulations || IsProof()) links_.spots.reset();
-  if (links_.spots) links_.spots->onInks.clear();
+  links_.spots.reset();
   if (also >= kSimulations && simulator_) simulator_->Reset();
   if (also >= kLinks) UnloadLinks();
 }

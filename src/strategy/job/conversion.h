@@ -17,7 +17,6 @@
 
 class InkReduction;
 class PaperUnderOthers;
-class VeiledPrints;
 
 // Inks that hide no more than this hide nothing.
 inline constexpr double kTransparent = 0.02;
@@ -85,22 +84,10 @@ struct Conversion {
   int inputs, destinationInks, channels;
   int fixedCount;
 
-  // ---- in place of all roads, where opaque inks lie on a ground that is printed ----
-  // The conversions of what lies on each ground: first of the substrate, then of the opaque inks from below.
-  // On white paper only white over other opaque inks is one. The job as without grounds comes last there, and
-  // is seen as far as none of those inks prints.
-  struct OnGround {
-    std::shared_ptr<const Conversion> conversion;
-    // What it hides of those before it, from 0 to 255, for each byte of an input. Shares multiply; the
-    // substrate has none, and all others at least one.
-    struct Share {
-      int input;
-      ByteTable hidden;
-    };
-    std::vector<Share> shares{};
-  };
-  std::vector<OnGround> grounds{};
-  std::shared_ptr<const VeiledPrints> veiled{};
+  // ---- pixels with inks that hide others ----
+  // One link knows the light of all layers there. The others print as if the job didn't have these inks.
+  std::vector<int> hidingInks{};
+  std::shared_ptr<const Conversion> withoutThem{};  // null for a job that has none
 
   // ---- what happens to the inputs, in this order ----
   std::vector<ByteTable> inputCurves{};  // one for each, or none at all
@@ -111,14 +98,6 @@ struct Conversion {
     std::vector<int> targets;
   };
   std::vector<KnockOut> knockOuts{};
-
-  // Hides what lies under it. Where the roads before its own have printed inks that lie above it, these are
-  // seen there as they print without those under it.
-  struct HidingInk {
-    int input;
-    double opacity;
-    std::vector<int> under{}, above{};  // of those roads
-  };
 
   // ---- roads into the inks of the destination, printed over each other ----
   // For each ink of a link the inputs that print it: none for a blank plane, several over each other.
@@ -139,7 +118,6 @@ struct Conversion {
     std::shared_ptr<TProcLink> link;
     LinkInputs inputs;
     std::vector<std::uint8_t> white;  // what the link prints without ink
-    std::vector<HidingInk> hiding{};  // from below
     std::shared_ptr<const LinkConverter> converter{};
   };
   std::optional<SpotRoad> spots{};
@@ -149,12 +127,10 @@ struct Conversion {
   // ---- inks printed over that, solid by solid ----
   struct OpaqueInk {
     int input;
-    double opacity;
     std::vector<double> solid;  // percent of ink in each channel
     bool coversPaper = true;    // unless a link prints the ink, and this only what goes beyond it
   };
   std::vector<OpaqueInk> opaqueInks{};
-  std::vector<HidingInk> opaqueHiding{};  // from below
   // What the bare paper of the source becomes in each channel; empty unless that is printed.
   std::vector<std::uint8_t> background{};
   std::vector<std::uint8_t> backgroundOfSpots{};  // where spot inks print on it, before all are refined

@@ -21,6 +21,7 @@ struct CurveInput {
   std::shared_ptr<TProcLink> link{};
   int channel = -1;
   std::vector<double> opaqueSolid{};  // percent of ink in each channel; empty for other inks
+  bool isSolidOfLink = false;         // a link prints it over others
   // Light tints may need more ink: the first one above none gets `cutoff`, and from `lightest` on all get
   // what they ask for. Device values.
   struct Bump {

@@ -16,34 +16,31 @@ using By = OpaqueInkSource::By;
 std::unique_ptr<Conversion> ConversionSetup::Make() {
   const int changeNumber = converter_.GetLibrary()->GetChangeNumber();
   if (!LoadProcesses() || !LoadInks()) return nullptr;
-  if (!part_ && !HasResources()) return nullptr;
+  if (pixels_ == Pixels::all && !HasResources()) return nullptr;
   spots_ = converter_.GetSpotInks(changeNumber);
   job_ = std::make_unique<Conversion>(
-      Conversion{.encoding = part_ ? LinkEncoding() : request_.encoding,
+      Conversion{.encoding = request_.encoding,
                  .inStep = request_.inStep,
                  .outStep = request_.outStep != 0 ? request_.outStep : output_.GetNrChannels(),
                  .inputs = static_cast<int>(inputs_.size()),
                  .destinationInks = destination_->GetNrInks(),
                  .channels = output_.GetNrChannels(),
                  .fixedCount = request_.fixedCount,
-                 .finish = part_ ? nullptr : request_.finish});
+                 .finish = pixels_ == Pixels::all ? request_.finish : nullptr});
+  const std::vector<int> hiding = FindHidingInks();
+  if (pixels_ == Pixels::all && !hiding.empty()) return MakeWithHidingInks(hiding);
+  if (pixels_ == Pixels::withoutHidingInks)
+    for (const int ink : hiding) inputs_[ink].road = Road::none;
   for (Input& input : inputs_)
     if (input.IsSpot() && input.road == Road::link && !ChooseSolid(input)) return nullptr;
-  if (part_)
-    TakePart();
-  else if (const auto grounds = FindGrounds(); !grounds.empty())
-    return MakeOnGrounds(grounds);
+  if (pixels_ == Pixels::withHidingInks && !LeaveSolidsToLink()) return nullptr;
   KnockOut();
 
   AddOwnInks();
   AddExtraInks();
   if (!AddProcessLink() || !(isUnified_ ? AddUnifiedLink() : AddSpotLinks())) return nullptr;
   if (!AddRefinement() || !AddBackground() || !AddSolids() || !AddInputCurves()) return nullptr;
-  if (part_)
-    ChangeInksOfPart();
-  else if (!AddLastSteps())
-    return nullptr;
-  if (!AddLimit() || !HoldConverters()) return nullptr;
+  if (!AddLastSteps() || !AddLimit() || !HoldConverters()) return nullptr;
   return std::move(job_);
 }
 
@@ -54,10 +51,11 @@ bool ConversionSetup::LoadProcesses() {
   destination_ = source_ ? converter_.LoadDstProc() : nullptr;
   if (!destination_) return false;
   inkMask_ = request_.inkMask.empty() ? converter_.GetMcChannelMask() : request_.inkMask;
-  needsLink_ = converter_.NeedsDeviceLink();
+  const bool isOtherPress = converter_.NeedsDeviceLink();
+  needsLink_ = isOtherPress || pixels_ == Pixels::withHidingInks;
   intent_ = converter_.GetIntent();
   // The paper is there already.
-  if (!needsLink_ && intent_ == TQor::RenderingIntent::Absolute) intent_ = TQor::RenderingIntent::Relative;
+  if (!isOtherPress && intent_ == TQor::RenderingIntent::Absolute) intent_ = TQor::RenderingIntent::Relative;
   return true;
 }
 
@@ -82,8 +80,11 @@ bool ConversionSetup::LoadInks() {
     Input& input = inputs_.emplace_back(Input{.ink = ink, .info = ink->GetInkInfo()});
     input.processInk = converter_.GetProcessInkIndex(input.info);
     input.item = converter_.GetAdvItem(converter_.AdvItemFindInk(input.info));
-    input.opacity = input.info == kWhiteInk ? 0 : GetOpacityOfInk(input);
+    const bool isUnderAll = input.info == kWhiteInk && intent_ != TQor::RenderingIntent::Absolute;
+    input.opacity = isUnderAll ? 0 : GetOpacityOfInk(input);
     input.road = output_.roads[NumberOf(input)];
+    const bool isKept = input.item && input.item->option == Option::KeepInOutput;
+    if (pixels_ == Pixels::withHidingInks && input.road == Road::ownInk && !isKept) input.road = Road::link;
   }
   if (std::ranges::any_of(inputs_, &Input::IsSpot))
     if (const std::string problem = converter_.GetProblemOfSpotInks(); !problem.empty()) return Fail(problem);
@@ -92,7 +93,8 @@ bool ConversionSetup::LoadInks() {
   for (const Input& input : inputs_)
     if (!input.IsSpot()) ofProcess.insert(input.processInk);
   const std::size_t most = source_->GetNrInks() + inputs_.size() - ofProcess.size();
-  isUnified_ = needsLink_ && converter_.UseUnifiedDeviceLinkForProcessAndSpot(most);
+  isUnified_ = pixels_ == Pixels::withHidingInks ||
+               (needsLink_ && converter_.UseUnifiedDeviceLinkForProcessAndSpot(most));
   return true;
 }
 
@@ -109,9 +111,17 @@ bool ConversionSetup::ChooseSolid(Input& input) {
     ChooseSolidOfItem(input);
   else if (!ChooseSolidOfBook(input))
     return false;
+  const bool isChosen =
+      !input.customValues.empty() ||
+      (input.solid && (input.solid->by == By::customValues || input.solid->by == By::conversionTable));
+  const InkHandle modified = converter_.ModifyInk(input.ink);
+  const TInk& ink = modified ? *modified : *input.ink;
+  input.isWhite = !isChosen && IsWhite(ink, White::any);
   // The nearest colour to white on a dark board can be a darker one. A shared link knows best what the ink
   // hides of others, unless the paper of the source is printed.
-  if (IsLighterThanPress(input)) {
+  if (input.isWhite && pixels_ == Pixels::withHidingInks) {
+    input.solid.reset();
+  } else if (input.isWhite && IsWhite(ink, White::lighterThanPress)) {
     if (isUnified_ && converter_.IsProof() && intent_ != TQor::RenderingIntent::Absolute)
       input.customValues.assign(destination_->GetNrInks(), 1.0);
     else
@@ -172,37 +182,14 @@ bool ConversionSetup::ChooseSolidOfBook(Input& input) {
 
 // ---- what lies under opaque inks ----
 
-// Inks lie over each other in the order of the job, but their roads are printed one after another: process
-// inks, spot inks, solids, extra channels.
-int ConversionSetup::GetLayer(const Input& input) const {
-  if (input.road == Road::extraChannel) return 3;
-  if (input.road == Road::solid) return 2;
-  // Kept inks are printed before all links. Of these, a unified one is the first.
-  return input.IsSpot() && (input.road == Road::link) != isUnified_ ? 1 : 0;
-}
-
-// Links and solids hide what was printed before them. What lies under the ink, but is printed later, has gaps
-// there instead, and so has all that lies under an extra channel. Kept inks leave no gaps.
+// A link hides what it prints itself, and not what is kept. Nothing does so for an extra channel.
 void ConversionSetup::KnockOut() {
   for (auto ink = inputs_.begin(); ink != inputs_.end(); ++ink) {
-    if (ink->road == Road::none || ink->road == Road::ownInk || ink->opacity <= kTransparent ||
-        IsGroundOfJob(*ink))
-      continue;
-    const bool isExtra = ink->road == Road::extraChannel;
+    if (ink->road == Road::none || ink->road == Road::ownInk || ink->opacity <= kTransparent) continue;
     std::vector<int> gaps;
     for (auto under = inputs_.begin(); under != ink; ++under)
-      if (under->road != Road::none && under->road != Road::extraChannel &&
-          (isExtra || GetLayer(*under) > GetLayer(*ink)))
+      if (under->road == Road::ownInk || (!Hides(*ink) && under->road != Road::extraChannel))
         gaps.push_back(NumberOf(*under));
     if (!gaps.empty()) job_->knockOuts.push_back({NumberOf(*ink), ink->opacity, std::move(gaps)});
   }
-}
-
-void ConversionSetup::AddHiding(const Input& ink, double opacity,
-                                std::vector<Conversion::HidingInk>& hiding) const {
-  Conversion::HidingInk added{NumberOf(ink), opacity};
-  for (const Input& other : inputs_)
-    if (other.road != Road::none && GetLayer(other) < GetLayer(ink))
-      (&other < &ink ? added.under : added.above).push_back(NumberOf(other));
-  if (opacity > kTransparent) hiding.push_back(std::move(added));
 }

@@ -35,31 +35,19 @@ struct SpotInks {
   };
   std::deque<Ink> inks{};
   std::vector<std::shared_ptr<TProcLink>> links{};
-  // What converts the inks that lie on an opaque one.
-  struct OnInk {
-    InkHandle ink;
-    bool isPrinted;
-    std::shared_ptr<InkConverter> converter;
-  };
-  std::vector<OnInk> onInks{};
 };
 
 // Makes a job ready: decides by which road each ink comes into the output, and prepares what the roads need.
 class ConversionSetup {
  public:
-  // What a job prints on one of its grounds.
-  struct Part {
-    int ground = -1;       // the opaque ink that is the ground; -1 for what lies under all of them
-    bool isGround = true;  // else the part prints that ink, too, as a solid everywhere
-    // Of the whole job.
-    std::span<const int> grounds{};
-  };
-  ConversionSetup(InkConverter& converter, const ConversionRequest& request, std::optional<Part> part = {})
+  // Which of its pixels: those with inks that hide others print in another way.
+  enum class Pixels { all, withHidingInks, withoutHidingInks };
+  ConversionSetup(InkConverter& converter, const ConversionRequest& request, Pixels pixels = Pixels::all)
       : converter_(converter),
         settings_(converter.GetSettings()),
         choices_(converter.ChooseForPress()),
         request_(request),
-        part_(part) {}
+        pixels_(pixels) {}
 
   // Null, with the error of the strategy set.
   std::unique_ptr<Conversion> Make();
@@ -77,8 +65,8 @@ class ConversionSetup {
     Road road = Road::none;
     std::optional<OpaqueInkSource> solid{};  // also for the extra inks of one that a link prints
     std::vector<double> customValues{};      // with which a unified link prints it
+    bool isWhite = false;                    // like paper, unless somebody chose how it prints
     CurveInput curve{};
-    double hiding = 0;  // of a part that prints only what is not opaque about the ink
 
     bool IsSpot() const { return processInk < 0; }
   };
@@ -92,43 +80,22 @@ class ConversionSetup {
   bool ChooseSolid(Input& input);
   void ChooseSolidOfItem(Input& input);
   bool ChooseSolidOfBook(Input& input);
-  // When the ink is printed, beside others.
-  int GetLayer(const Input& input) const;
-  // Leaves gaps under opaque inks, where their roads don't hide what lies there.
+  // Leaves gaps under opaque inks, where no link knows what lies there.
   void KnockOut();
-  // What its road hides of those before it, unless the ink is transparent.
-  void AddHiding(const Input& ink, double opacity, std::vector<Conversion::HidingInk>& hiding) const;
 
-  // ---- conversion_setup_grounds.cpp: opaque inks on a ground that is printed ----
-  // Those that hide some of it, from below; mostly none.
-  std::vector<int> FindGrounds() const;
-  bool IsGroundPrinted() const;
-  bool IsOpaque(const Input& input) const;  // also in part
-  bool IsGroundOfJob(const Input& input) const {
-    return part_ && std::ranges::count(part_->grounds, NumberOf(input)) > 0;
-  }
-  bool IsWhiteVeil(const Input& input) const;  // that hides a part of what lies under it
-  // Whether a link prints the ink together with all that it hides. That knows the colour of both, also where
-  // the press can't print one of them.
-  bool HidesWithinLink(const Input& input) const;
-  std::unique_ptr<Conversion> MakeOnGrounds(const std::vector<int>& grounds);
-  // How much of the paper is free of the colours that lie under the last ground. Nothing without a curve.
-  std::optional<std::vector<Conversion::OnGround::Share>> FindFreePaper(
-      const std::vector<int>& grounds) const;
-  std::shared_ptr<InkConverter> GetConverterOn(const Input& ground, bool isPrinted);
-  // The share of the ground that each amount of the ink covers, behind all its curves.
-  std::array<double, 256> FindCover(const Input& ink) const;
-  // For each byte of the ink how much it hides of what lies under it. Nothing without one of its curves.
-  std::optional<ByteTable> FindHidden(const Input& ink) const;
-  // Whether the ink looks like white paper, and not as somebody chose to print it; and its colour then.
-  bool IsWhite(const Input& input) const { return FindWhite(input).has_value(); }
+  // ---- conversion_setup_layers.cpp: inks that hide others ----
+  // The press prints kept inks itself, and others on them as on its own paper: so they hide the one that is
+  // printed.
+  bool Hides(const Input& input) const;
+  std::vector<int> FindHidingInks() const;
+  std::unique_ptr<Conversion> MakeWithHidingInks(const std::vector<int>& hiding);
+  // Has the link print them with the values that are chosen for them. False, with the error set, when one has
+  // none.
+  bool LeaveSolidsToLink();
   using Lab = std::array<double, 3>;
-  std::optional<Lab> FindWhite(const Input& input) const;
-  // Whether such an ink is lighter than the bare paper of the destination.
-  bool IsLighterThanPress(const Input& input) const;
-  // Leaves out what this part doesn't print.
-  void TakePart();
-  void ChangeInksOfPart();
+  // Whether the ink looks like white paper, or like one that is lighter than that of the destination.
+  enum class White { any, lighterThanPress };
+  bool IsWhite(const TInk& ink, White white) const;
 
   // ---- conversion_setup_roads.cpp: what each road needs ----
   void AddOwnInks();
@@ -181,6 +148,7 @@ class ConversionSetup {
   std::vector<Input*> OrderUnifiedInks();
   bool GatherUnifiedInks(TProcFac::Unified& wanted, std::vector<std::vector<double>>& solids,
                          Conversion::LinkInputs& inputs);
+  InkHandle MeasurePrint(std::span<const double> solid, double opacity);
   std::shared_ptr<TProc> MakeUnifiedProc(const TProcFac::Unified& wanted);
   bool MatchSolid(SpotInks::Ink& ink, const InkHandle& own, const Input& input);
   std::optional<Lab> PrintSolid(std::span<const double> device, TQor::RenderingIntent intent,
@@ -201,7 +169,7 @@ class ConversionSetup {
   const StrategySettings& settings_;
   const InkConverter::Choices choices_;
   const ConversionRequest& request_;
-  const std::optional<Part> part_;
+  const Pixels pixels_;
 
   std::shared_ptr<TProc> source_, destination_;
   std::vector<bool> inkMask_;  // of the destination; empty: all are free

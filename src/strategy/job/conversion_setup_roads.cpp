@@ -53,7 +53,7 @@ void ConversionSetup::AddExtraInks() {
     if (input.road != Road::extraChannel) continue;
     const auto channel = std::ranges::find(inks, input.info) - inks.begin();
     job_->extraInks.push_back({.input = NumberOf(input),
-                               .opacity = input.opacity,
+                               .opacity = input.info == kWhiteInk ? 0 : input.opacity,
                                .channels = {destination_->GetNrInks() + static_cast<int>(channel)}});
   }
 }
@@ -154,7 +154,9 @@ std::shared_ptr<TProcLink> ConversionSetup::MakeRefinementLink(const std::string
 
 // The paper of the source is printed once. Spot inks and solids must know what it is there.
 bool ConversionSetup::AddBackground() {
-  if (!job_->process || intent_ != TQor::RenderingIntent::Absolute) return true;
+  // Over inks that hide it nothing takes its place.
+  if (!job_->process || intent_ != TQor::RenderingIntent::Absolute || pixels_ == Pixels::withHidingInks)
+    return true;
   std::vector<std::uint8_t> paper = PrintPaper(*job_->process->link, request_.GetUse());
   if (paper.empty()) return Fail("Error generating background separation");
   paper.resize(job_->channels);
@@ -185,13 +187,8 @@ bool ConversionSetup::AddSolids() {
     auto solid = FindOpaqueSolid(converter_, *input.solid, output_, inkMask_);
     if (!solid) return false;
     input.curve.opaqueSolid = *solid;
-    // What a link prints of an ink hides what is under it by itself.
-    const double opacity = input.solid->onlyExtraInks ? 0 : input.opacity;
-    job_->opaqueInks.push_back({.input = NumberOf(input),
-                                .opacity = opacity,
-                                .solid = std::move(*solid),
-                                .coversPaper = !input.solid->onlyExtraInks});
-    AddHiding(input, FindSpotInk(input.ink, opacity).printed->GetOpacity(), job_->opaqueHiding);
+    job_->opaqueInks.push_back(
+        {.input = NumberOf(input), .solid = std::move(*solid), .coversPaper = !input.solid->onlyExtraInks});
   }
   return true;
 }
@@ -356,13 +353,12 @@ void ConversionSetup::JoinInksToProcess() {
     return true;
   };
   auto& inputs = job_->process->inputs;
-  if (job_->spots && job_->spots->hiding.empty()) {
+  if (job_->spots) {
     if (!join(job_->spots->converter)) return;
     std::ranges::copy(job_->spots->inputs, std::back_inserter(inputs));
     job_->spots.reset();
   } else if (!job_->spots && !job_->opaqueInks.empty() && job_->opaqueInks.size() <= kMostInks &&
-             job_->opaqueHiding.empty() && !job_->outputRefinement &&
-             job_->channels == job_->destinationInks) {
+             !job_->outputRefinement && job_->channels == job_->destinationInks) {
     if (!join(std::make_shared<PairsOfSolidInks>(job_->opaqueInks))) return;
     for (const auto& ink : job_->opaqueInks) inputs.push_back({ink.input});
     job_->opaqueInks.clear();

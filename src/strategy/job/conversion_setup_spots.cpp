@@ -83,7 +83,6 @@ bool ConversionSetup::AddSpotLinks() {
   road.white = PrintPaper(*road.link, request_.GetUse());
   if (road.white.empty()) return Fail("Error converting white through partproclink");
   for (Input* const input : inputs) {
-    AddHiding(*input, input->curve.spotInk->GetOpacity(), road.hiding);
     if (request_.GetUse() == TProcLink::Use::images) input->curve.link = road.link;
     input->curve.channel = static_cast<int>(road.inputs.size());
     road.inputs.push_back({NumberOf(*input)});

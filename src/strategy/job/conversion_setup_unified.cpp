@@ -92,7 +92,7 @@ std::vector<ConversionSetup::Input*> ConversionSetup::OrderUnifiedInks() {
     ofPress.clear();
   };
   for (Input& input : inputs_) {
-    if (input.road != Road::link) continue;
+    if (input.road != Road::link && !Hides(input)) continue;
     if (input.opacity > kTransparent) arrange();
     if (!input.IsSpot()) {
       places.push_back(order.size());
@@ -101,6 +101,7 @@ std::vector<ConversionSetup::Input*> ConversionSetup::OrderUnifiedInks() {
     order.push_back(&input);
   }
   arrange();
+  std::ranges::stable_partition(order, [](const Input* input) { return input->info == kWhiteInk; });
   return order;
 }
 
@@ -115,6 +116,7 @@ bool ConversionSetup::GatherUnifiedInks(TProcFac::Unified& wanted, std::vector<s
     solids.emplace_back();
     inputs.push_back(std::move(printedBy));
   };
+  const auto inks = converter_.GetLibrary()->GetInkDatabase();
   const auto inksOfSource = source_->GetInks();
   const auto inputsOfProcess = GetInputsOfProcess();
   const auto isEmpty = &std::vector<int>::empty;
@@ -143,8 +145,17 @@ bool ConversionSetup::GatherUnifiedInks(TProcFac::Unified& wanted, std::vector<s
     SpotInks::Ink& ink = FindSpotInk(input.ink, input.opacity);
     const bool hasOwnTints = settings_.tintBehavior == TQor::UnprofiledInksTintBehavior::OfInk;
     if (!ink.isMatched) {
+      // White shows a ground as far as it doesn't hide that. Other colours look the same on any.
+      if (input.curve.isSolidOfLink)
+        ink.printed = MeasurePrint(input.customValues, input.opacity);
+      else if (input.isWhite && input.opacity > kTransparent)
+        ink.printed = inks->NewMeasuredInk(ink.printed);
+      if (!ink.printed) return Fail("The press tells no colour of " + input.info.GetInkName());
       const InkHandle own = hasOwnTints ? ink.printed : MeasureSolid(ink.printed);
       ink.printed = PutOnPaper(own);
+      if (pixels_ == Pixels::withHidingInks && input.isWhite &&
+          IsWhite(*ink.printed, White::lighterThanPress))
+        input.customValues.assign(destination_->GetNrInks(), 1.0);
       if (!MatchSolid(ink, own, input)) return false;
     }
     if (settings_.match == TQor::ColTransfMatch::Solids && !input.item && ink.solid.empty())
@@ -161,6 +172,22 @@ bool ConversionSetup::GatherUnifiedInks(TProcFac::Unified& wanted, std::vector<s
   }
   addProcessInks();
   return true;
+}
+
+// As an ink that was measured where the press prints its tints.
+InkHandle ConversionSetup::MeasurePrint(std::span<const double> solid, double opacity) {
+  constexpr int kSteps = 10;
+  const auto library = converter_.GetLibrary();
+  std::vector<double> percentages;
+  std::vector<ColourHandle> colours;
+  for (int step = 0; step <= kSteps; ++step) {
+    const double share = step / double{kSteps};
+    const auto lab = PrintSolid(solid, TQor::RenderingIntent::Absolute, share);
+    if (!lab) return nullptr;
+    percentages.push_back(100 * share);
+    colours.push_back(cdbi_color_new(library, *lab, "lab"));
+  }
+  return library->GetInkDatabase()->AddMeasuredInkLW(TLooseInks::kBook, percentages, colours, opacity);
 }
 
 // The factory always makes a new one, whose links nobody has yet.
@@ -202,7 +229,8 @@ bool ConversionSetup::MatchSolid(SpotInks::Ink& ink, const InkHandle& own, const
   }
   // Beyond the inks of a press there are several compromises. Overprints that it does print don't follow
   // them.
-  if (isReached) ink.printed = AdjustInkToCustomValues(ink.printed, own, ink.solid);
+  if (isReached && !input.curve.isSolidOfLink)
+    ink.printed = AdjustInkToCustomValues(ink.printed, own, ink.solid);
   // The destination has no substrate that its tints could lie on.
   if (settings_.tintBehavior == TQor::UnprofiledInksTintBehavior::OfDestination &&
       !converter_.GetSubstrateWfc())

@@ -56,13 +56,6 @@ class Overprint {
   void Print(Plane ink, std::uint8_t* printed, std::size_t count, Plane hiding = nullptr) const {
     BlendMul(ink, 1, printed, 1, hiding, count, free_, free_);
   }
-  // Over what is seen in place of what the ink hides, with the same bytes where that is bare.
-  void Print(Plane ink, std::uint8_t* printed, std::size_t count, Plane hiding, Plane shown) const {
-    for (std::size_t i = 0; i < count; ++i) {
-      const std::uint8_t added = free_[ink[i]], hidden = hiding[i], open = 255 - hidden;
-      printed[i] = free_[mul(mul(free_[printed[i]], added), open) + mul(hidden, mul(free_[shown[i]], added))];
-    }
-  }
 
  private:
   std::uint8_t free_[256];  // what an ink leaves, and the other way round
@@ -79,10 +72,6 @@ int Refine(const Converter& refinement, const LinkPixels& printed) {
                               .count = printed.count});
 }
 
-void TellKeptBlack(const Run& run, Plane black, std::size_t first, std::size_t count) {
-  if (run.part && run.part->keptBlack) std::copy_n(black, count, run.part->keptBlack + first);
-}
-
 // ---- the last steps ----
 
 int RefineForPress(const Conversion& job, const LinkPixels& output) {
@@ -95,6 +84,19 @@ int RefineForPress(const Conversion& job, const LinkPixels& output) {
   const LinkPixels pixels{in, output.outStep, out, output.outStep, output.count};
   const bool isStrip = output.count <= kStrip;
   return isStrip ? refinement->Convert(pixels) : ConvertPixels(*refinement, pixels);
+}
+
+// Into the planes of the caller, where what was printed may lie already.
+int WriteOutput(const Run& run, std::span<std::uint8_t* const> printed, std::ptrdiff_t step, Plane keptBlack,
+                const LinkPixels& output) {
+  for (int channel = 0; channel < run.job.channels; ++channel) {
+    std::uint8_t* const out = output.out[channel];
+    if (const ByteTable* const curve = run.outputCurves[channel]; curve || printed[channel] != out)
+      Copy(printed[channel], step, out, output.outStep, output.count, curve);
+  }
+  if (RefineForPress(run.job, output) != 0) return -1;
+  if (run.job.limit) LimitInks(run.job, keptBlack, output);
+  return 0;
 }
 
 // ---- process inks alone ----
@@ -112,14 +114,13 @@ bool TakesInputs(const Run& run) {
          });
 }
 
-// From the inks of the link to the whole output, for the samples from there on.
-int ConvertByLink(const Run& run, const LinkPixels& pixels, std::size_t first) {
+// From the inks of the link to the whole output.
+int ConvertByLink(const Run& run, const LinkPixels& pixels) {
   if (run.job.process->converter->Convert(pixels) != 0) return -1;
   std::vector<std::uint8_t> black;
   if (LimitsBlack(run.job)) {
     black.resize(pixels.count);
     Copy(pixels.out[run.job.limit->black], pixels.outStep, black.data(), 1, pixels.count, nullptr);
-    TellKeptBlack(run, black.data(), first, pixels.count);
   }
   if (Refine(run.job.process->refinement, pixels) != 0 || Refine(run.job.outputRefinement, pixels) != 0)
     return -1;
@@ -157,8 +158,7 @@ class Strip {
   enum class Writes { last, atOnce };
   Strip(const Run& run, const Tables& tables, Writes writes, std::size_t mostSamples);
 
-  // The pixels of the strip begin there on the page.
-  int Convert(const LinkPixels& pixels, std::size_t first);
+  int Convert(const LinkPixels& pixels);
 
  private:
   void ReadInputs(const LinkPixels& pixels);
@@ -167,42 +167,15 @@ class Strip {
   // Whether it prints on nothing else.
   bool IsProcessFirst() const { return job_.process && job_.directInks.empty(); }
   using Printed = std::span<std::uint8_t* const>;
-  // Not what shows above an ink that hides.
-  bool IsPage(Printed printed) const { return printed.data() == printed_.data(); }
   // Into the inks of the destination.
   int PrintProcess(Printed printed);
   int PrintAllLinks(Printed printed);
-  // What opaque inks do to all that was printed before them.
-  struct Cover {
-    Cover(std::size_t count, const std::vector<std::uint8_t>& paper) : paper(paper), hiding(1, count, 0) {}
-    Plane GetShown(int channel, std::size_t first) const {
-      return shown ? (*shown)[channel] + first : nullptr;
-    }
-    const std::vector<std::uint8_t>& paper;  // below them; empty for none
-    Planes hiding;
-    std::optional<Planes> shown{};  // in its place, unless that is bare everywhere
-  };
-  template <class Print>
-  int Hide(const std::vector<Conversion::HidingInk>& inks, Printed before, const Print& printBefore,
-           Cover& cover);
-  // What lies above the ink, without all that lies under it.
-  template <class Print>
-  int PrintAbove(const Conversion::HidingInk& ink, Printed before, const Print& printBefore,
-                 const Planes& above);
-  // Where none of these inks prints, links can print some all the same: refinements may add ink to bare
-  // paper.
-  void LeaveBare(std::span<const int> inputs, const Planes& printed, const std::vector<std::uint8_t>& paper);
-  bool HasInk(std::span<const int> inputs) const;
-  void FillWithPaper(const Planes& planes, const std::vector<std::uint8_t>& paper) const;
   int PrintSpots(Printed printed);
-  int PrintOver(Printed printed, const Conversion::SpotRoad& road, const Cover& cover,
-                const LinkPixels& added) const;
+  int PrintOver(Printed printed, const LinkPixels& added) const;
   // Of the samples from there on what some plates lack.
   int TakeOutPaper(Printed printed, std::size_t first, std::size_t count) const;
-  // On dark paper the colours of both layers tell that, unless one hides the other.
-  bool HasLayers(const std::vector<Conversion::HidingInk>& hiding) const {
-    return !before_.All().empty() && hiding.empty();
-  }
+  // On dark paper the colours of both layers tell that.
+  bool HasLayers() const { return !before_.All().empty(); }
   void KeepBefore(Printed printed, std::size_t first, std::size_t count) const;
   enum class Under { page, others };
   int TakeOutPaperUnderAdded(Printed printed, Under under, std::size_t first, std::size_t count) const;
@@ -210,7 +183,7 @@ class Strip {
     std::size_t first, end;
   };
   int PrintOpaqueInks();
-  int PrintOpaqueInks(std::vector<Plane> inks, const Cover& cover, Samples samples);
+  int PrintOpaqueInks(std::vector<Plane> inks, Samples samples);
   void PrintExtraInks();
   // Of what the process link printed, as much as the inks that came over it allow. Null for none.
   Plane GetKeptBlack();
@@ -270,19 +243,17 @@ Strip::Strip(const Run& run, const Tables& tables, Writes writes, std::size_t mo
       lackingOver_(1, most),
       before_(job_.paperUnderOthers && job_.paperUnderOthers->IsDark() ? job_.destinationInks : 0, most) {}
 
-int Strip::Convert(const LinkPixels& pixels, std::size_t first) {
+int Strip::Convert(const LinkPixels& pixels) {
   count_ = pixels.count;
   ReadInputs(pixels);
   if (IsOneLink(job_)) {
     const std::vector<Plane> inks = GetPlanes(job_.process->inputs);
-    return ConvertByLink(run_,
-                         {.in = inks,
-                          .inStep = 1,
-                          .out = pixels.out,
-                          .outStep = pixels.outStep,
-                          .count = count_,
-                          .end = &run_.end},
-                         first);
+    return ConvertByLink(run_, {.in = inks,
+                                .inStep = 1,
+                                .out = pixels.out,
+                                .outStep = pixels.outStep,
+                                .count = count_,
+                                .end = &run_.end});
   }
 
   for (int channel = 0; channel < job_.channels; ++channel) {
@@ -292,7 +263,6 @@ int Strip::Convert(const LinkPixels& pixels, std::size_t first) {
   if (PrintAllLinks(printed_) != 0 || PrintOpaqueInks() != 0) return -1;
   PrintExtraInks();
   const Plane keptBlack = GetKeptBlack();
-  TellKeptBlack(run_, keptBlack ? keptBlack : blank_[0], first, count_);
   return WriteOutput(run_, printed_, 1, keptBlack, pixels);
 }
 
@@ -331,8 +301,7 @@ int Strip::PrintProcess(Printed printed) {
     const LinkPixels ofProcess = Into(IsProcessFirst() ? printed : added_.All());
     const std::vector<Plane> inks = GetPlanes(job_.process->inputs);
     if (job_.process->converter->Convert(Into(ofProcess.out, inks)) != 0) return -1;
-    if (IsPage(printed) && LimitsBlack(job_))
-      std::copy_n(ofProcess.out[job_.limit->black], count_, blackOfLink_[0]);
+    if (LimitsBlack(job_)) std::copy_n(ofProcess.out[job_.limit->black], count_, blackOfLink_[0]);
     if (Refine(job_.process->refinement, ofProcess) != 0) return -1;
     for (int ink = 0; ink < job_.destinationInks && !IsProcessFirst(); ++ink)
       tables_.overprint.Print(added_[ink], printed[ink], count_);
@@ -340,77 +309,16 @@ int Strip::PrintProcess(Printed printed) {
   return 0;
 }
 
-template <class Print>
-int Strip::Hide(const std::vector<Conversion::HidingInk>& inks, Printed before, const Print& printBefore,
-                Cover& cover) {
-  const Planes hidden(1, count_);
-  for (const auto& ink : inks) {
-    if (!HasInk({&ink.input, 1})) continue;
-    const ByteTable hiding = MakeHiding(ink.opacity);
-    Copy(inputs_[ink.input], 1, hidden[0], 1, count_, &hiding);
-    if (cover.shown || HasInk(ink.above)) {
-      if (!cover.shown) FillWithPaper(cover.shown.emplace(job_.channels, count_), cover.paper);
-      const Planes above(job_.channels, count_);
-      FillWithPaper(above, cover.paper);
-      if (PrintAbove(ink, before, printBefore, above) != 0) return -1;
-      LeaveBare(ink.above, above, cover.paper);
-      for (int channel = 0; channel < job_.channels; ++channel)
-        Show(above[channel], hidden[0], cover.hiding[0], (*cover.shown)[channel], count_);
-    }
-    ::Hide(hidden[0], cover.hiding[0], count_);
-  }
-  return 0;
-}
-
-template <class Print>
-int Strip::PrintAbove(const Conversion::HidingInk& ink, Printed before, const Print& printBefore,
-                      const Planes& above) {
-  if (!HasInk(ink.above)) return 0;
-  if (!HasInk(ink.under)) {
-    for (int channel = 0; channel < job_.destinationInks; ++channel)
-      std::copy_n(before[channel], count_, above[channel]);
-    return 0;
-  }
-  const std::vector<Plane> all = inputs_;
-  for (const int under : ink.under) inputs_[under] = blank_[0];
-  const int result = printBefore(above.All());
-  inputs_ = all;
-  return result;
-}
-
-void Strip::LeaveBare(std::span<const int> inputs, const Planes& printed,
-                      const std::vector<std::uint8_t>& paper) {
-  std::copy_n(blank_[0], count_, covered_[0]);
-  for (const int input : inputs) AddInk(inputs_[input], covered_[0], count_);
-  for (int channel = 0; channel < job_.channels; ++channel)
-    for (std::size_t i = 0; i < count_; ++i)
-      if (covered_[0][i] == 0) printed[channel][i] = paper.empty() ? 0 : paper[channel];
-}
-
-bool Strip::HasInk(std::span<const int> inputs) const {
-  std::vector<Plane> planes;
-  for (const int input : inputs) planes.push_back(inputs_[input]);
-  return FindSamples(Find::ink, planes, 0, count_) < count_;
-}
-
-void Strip::FillWithPaper(const Planes& planes, const std::vector<std::uint8_t>& paper) const {
-  for (int channel = 0; channel < job_.channels; ++channel)
-    std::memset(planes[channel], paper.empty() ? 0 : paper[channel], count_);
-}
-
 int Strip::PrintSpots(Printed printed) {
   const Conversion::SpotRoad& road = *job_.spots;
   const bool isFirst = !job_.process && job_.directInks.empty();
-  Cover cover(count_, job_.backgroundOfSpots);
-  const auto printBefore = [&](Printed before) { return PrintProcess(before); };
-  if (!isFirst && Hide(road.hiding, printed, printBefore, cover) != 0) return -1;
   const std::vector<Plane> in = GetPlanes(road.inputs);
   const LinkPixels pixels = Into(isFirst ? printed : added_.All(), in);
   const auto print = [&](const LinkPixels& part) {
     if (road.converter->Convert(part) != 0) return -1;
-    return isFirst ? 0 : PrintOver(printed, road, cover, part);
+    return isFirst ? 0 : PrintOver(printed, part);
   };
-  const bool sharePaper = !cover.paper.empty() && !isFirst;
+  const bool sharePaper = !job_.backgroundOfSpots.empty() && !isFirst;
   const bool printsPaper = std::ranges::count(road.white, 0) < std::ssize(road.white);
   if (printsPaper && !sharePaper) return print(pixels);
   for (Samples samples = FindInk(in, 0); samples.first < count_; samples = FindInk(in, samples.end))
@@ -418,27 +326,21 @@ int Strip::PrintSpots(Printed printed) {
   return 0;
 }
 
-int Strip::PrintOver(Printed printed, const Conversion::SpotRoad& road, const Cover& cover,
-                     const LinkPixels& added) const {
+int Strip::PrintOver(Printed printed, const LinkPixels& added) const {
   const std::size_t first = added.out[0] - added_[0];
-  const Plane hiding = cover.hiding[0] + first;
+  const std::vector<std::uint8_t>& paper = job_.backgroundOfSpots;
   KeepBefore(printed, first, added.count);
   for (int ink = 0; ink < job_.destinationInks; ++ink) {
-    const Plane shown = cover.GetShown(ink, first);
-    const auto print = [&](std::uint8_t* under, std::uint8_t* lacking) {
-      if (!cover.paper.empty())
-        PrintWithoutPaper(added.out[ink], {road.white[ink], cover.paper[ink]}, hiding, shown, under, lacking,
-                          added.count);
-      else if (shown)
-        tables_.overprint.Print(added.out[ink], under, added.count, hiding, shown);
-      else
-        tables_.overprint.Print(added.out[ink], under, added.count, road.hiding.empty() ? nullptr : hiding);
-    };
-    print(printed[ink] + first, lacking_[ink] + first);
+    std::uint8_t* const under = printed[ink] + first;
+    if (paper.empty())
+      tables_.overprint.Print(added.out[ink], under, added.count);
+    else
+      PrintWithoutPaper(added.out[ink], {job_.spots->white[ink], paper[ink]}, under, lacking_[ink] + first,
+                        added.count);
   }
-  if (cover.paper.empty()) return 0;
-  return HasLayers(road.hiding) ? TakeOutPaperUnderAdded(printed, Under::page, first, added.count)
-                                : TakeOutPaper(printed, first, added.count);
+  if (paper.empty()) return 0;
+  return HasLayers() ? TakeOutPaperUnderAdded(printed, Under::page, first, added.count)
+                     : TakeOutPaper(printed, first, added.count);
 }
 
 void Strip::KeepBefore(Printed printed, std::size_t first, std::size_t count) const {
@@ -485,24 +387,20 @@ int Strip::PrintOpaqueInks() {
   for (const auto& ink : job_.opaqueInks) inks.push_back(inputs_[ink.input]);
   Samples samples = FindInk(inks, 0);
   if (samples.first == count_) return 0;
-  Cover cover(count_, job_.background);
-  const auto printBefore = [this](Printed before) { return PrintAllLinks(before); };
-  if (Hide(job_.opaqueHiding, printed_, printBefore, cover) != 0) return -1;
   for (; samples.first < count_; samples = FindInk(inks, samples.end))
-    if (PrintOpaqueInks(inks, cover, samples) != 0) return -1;
+    if (PrintOpaqueInks(inks, samples) != 0) return -1;
   return 0;
 }
 
-int Strip::PrintOpaqueInks(std::vector<Plane> inks, const Cover& cover, Samples samples) {
+int Strip::PrintOpaqueInks(std::vector<Plane> inks, Samples samples) {
   for (Plane& ink : inks) ink += samples.first;
   const std::size_t count = samples.end - samples.first;
-  const bool hides = !job_.opaqueHiding.empty(), hasPaper = !job_.background.empty();
+  const bool hasPaper = !job_.background.empty(), hasLayers = hasPaper && HasLayers();
   if (hasPaper) {
     std::copy_n(blank_[0], count, covered_[0]);
     for (std::size_t i = 0; i < inks.size(); ++i)
-      if (job_.opaqueInks[i].coversPaper) ::Hide(inks[i], covered_[0], count);
+      if (job_.opaqueInks[i].coversPaper) Cover(inks[i], covered_[0], count);
   }
-  const bool hasLayers = hasPaper && HasLayers(job_.opaqueHiding);
   if (hasLayers) {
     KeepBefore(printed_, samples.first, count);
     for (int ink = 0; ink < job_.destinationInks; ++ink)
@@ -512,13 +410,11 @@ int Strip::PrintOpaqueInks(std::vector<Plane> inks, const Cover& cover, Samples 
     const bool prints = tables_.solids.Print(inks, count, channel, scratch_[0]);
     const auto print = [&](std::uint8_t* under, std::uint8_t* lacking) {
       PrintLayer({.layer = scratch_[0],
-                  .hiding = cover.hiding[0] + samples.first,
-                  .shown = cover.GetShown(channel, samples.first),
                   .covered = (hasPaper ? covered_ : blank_)[0],
                   .paper = hasPaper ? job_.background[channel] : std::uint8_t{0}},
                  under, lacking, count);
     };
-    if (!prints && !hides && !hasPaper) continue;
+    if (!prints && !hasPaper) continue;
     print(printed_[channel] + samples.first, lacking_[channel] + samples.first);
     if (hasLayers && channel < job_.destinationInks) print(added_[channel] + samples.first, lackingOver_[0]);
   }
@@ -584,7 +480,7 @@ int OnAllCores(std::size_t samples, const Convert& convert) {
       strips, kThreshold);
 }
 
-// Calls convert(pixels, first) for one strip after the other, until one fails or the job ends.
+// Calls convert(pixels) for one strip after the other, until one fails or the job ends.
 template <class Convert>
 int InStrips(const Run& run, const LinkPixels& pixels, std::size_t first, std::size_t end,
              const Convert& convert) {
@@ -593,7 +489,7 @@ int InStrips(const Run& run, const LinkPixels& pixels, std::size_t first, std::s
   HostPage page(pixels, run.job.encoding, std::min(kStrip, end - first));
   for (std::size_t most = kShortStrip, count; first < end; first += count) {
     count = std::min(most, end - first);
-    if (run.end.stop_requested() || convert(page.Read(first, first + count), first) != 0) return -1;
+    if (run.end.stop_requested() || convert(page.Read(first, first + count)) != 0) return -1;
     page.Finish();
     if (most < kStrip && Clock::now() - start < kLong) most = kStrip;
   }
@@ -607,7 +503,7 @@ int ConvertAllByLink(const Run& run, LinkPixels pixels) {
   pixels.end = &run.end;
   return OnAllCores(pixels.count, [&](std::size_t first, std::size_t end) {
     return InStrips(run, pixels, first, end,
-                    [&](const LinkPixels& strip, std::size_t at) { return ConvertByLink(run, strip, at); });
+                    [&](const LinkPixels& strip) { return ConvertByLink(run, strip); });
   });
 }
 
@@ -631,31 +527,17 @@ int ConvertAll(const Run& run, const LinkPixels& pixels) {
                                                                                     : Strip::Writes::last;
   return OnAllCores(pixels.count, [&](std::size_t first, std::size_t end) {
     Strip strip(run, tables, writes, std::min(kStrip, end - first));
-    return InStrips(run, pixels, first, end,
-                    [&](const LinkPixels& part, std::size_t at) { return strip.Convert(part, at); });
+    return InStrips(run, pixels, first, end, [&](const LinkPixels& part) { return strip.Convert(part); });
   });
 }
 
 }  // namespace
 
-Run::Run(const Conversion& job, const std::stop_token& end, const OfPart* part)
+Run::Run(const Conversion& job, const std::stop_token& end)
     : job(job),
       end(end),
-      part(part),
       inputCurves(FindCurves(job.inputCurves, job.inputs)),
       outputCurves(FindCurves(job.outputCurves, job.channels)) {}
-
-int WriteOutput(const Run& run, std::span<std::uint8_t* const> printed, std::ptrdiff_t step, Plane keptBlack,
-                const LinkPixels& output) {
-  for (int channel = 0; channel < run.job.channels; ++channel) {
-    std::uint8_t* const out = output.out[channel];
-    if (const ByteTable* const curve = run.outputCurves[channel]; curve || printed[channel] != out)
-      Copy(printed[channel], step, out, output.outStep, output.count, curve);
-  }
-  if (RefineForPress(run.job, output) != 0) return -1;
-  if (run.job.limit && !run.part) LimitInks(run.job, keptBlack, output);
-  return 0;
-}
 
 int ConvertInks(const Run& run, const LinkPixels& pixels) {
   return IsOneLink(run.job) && TakesInputs(run) ? ConvertAllByLink(run, pixels) : ConvertAll(run, pixels);

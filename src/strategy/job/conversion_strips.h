@@ -37,24 +37,13 @@ class Planes {
   std::vector<std::uint8_t*> planes_;
 };
 
-// A job on one of several grounds leaves the limits to the whole job, which applies curves before them. In
-// their place it tells how much black they have to keep, unless there is no plane for that.
-struct OfPart {
-  std::uint8_t* keptBlack;
-};
-
 // What all strips of a call share.
 struct Run {
-  Run(const Conversion& job, const std::stop_token& end, const OfPart* part = nullptr);
+  Run(const Conversion& job, const std::stop_token& end);
 
   const Conversion& job;
   const std::stop_token& end;
-  const OfPart* const part;  // null for a whole job
   const std::vector<const ByteTable*> inputCurves, outputCurves;
 };
 
 int ConvertInks(const Run& run, const LinkPixels& pixels);
-
-// The last steps. Into the planes of the caller, where what was printed may lie already.
-int WriteOutput(const Run& run, std::span<std::uint8_t* const> printed, std::ptrdiff_t step, Plane keptBlack,
-                const LinkPixels& output);

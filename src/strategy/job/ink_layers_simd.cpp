@@ -67,18 +67,10 @@ void AddInk(const std::uint8_t* HWY_RESTRICT ink, std::uint8_t* HWY_RESTRICT sum
   for (std::size_t i = 0; i < count; ++i) sum[i] = static_cast<std::uint8_t>(std::min(sum[i] + ink[i], 255));
 }
 
-void Hide(const std::uint8_t* HWY_RESTRICT ink, std::uint8_t* HWY_RESTRICT hiding, std::size_t count) {
+void Cover(const std::uint8_t* HWY_RESTRICT ink, std::uint8_t* HWY_RESTRICT covered, std::size_t count) {
   for (std::size_t i = 0; i < count; ++i) {
-    const auto open = static_cast<std::uint8_t>(255 - hiding[i]);
-    hiding[i] = static_cast<std::uint8_t>(255 - mul(open, static_cast<std::uint8_t>(255 - ink[i])));
-  }
-}
-
-void Show(const std::uint8_t* HWY_RESTRICT ofInk, const std::uint8_t* HWY_RESTRICT ink,
-          const std::uint8_t* HWY_RESTRICT hiding, std::uint8_t* HWY_RESTRICT shown, std::size_t count) {
-  for (std::size_t i = 0; i < count; ++i) {
-    const int before = hiding[i] * (255 - ink[i]), now = 255 * ink[i], both = std::max(before + now, 1);
-    if (now > 0) shown[i] = static_cast<std::uint8_t>((before * shown[i] + now * ofInk[i] + both / 2) / both);
+    const auto open = static_cast<std::uint8_t>(255 - covered[i]);
+    covered[i] = static_cast<std::uint8_t>(255 - mul(open, static_cast<std::uint8_t>(255 - ink[i])));
   }
 }
 
@@ -97,64 +89,39 @@ class OnPaper {
   double perPaper_;
 };
 
-// What is seen in place of what is hidden.
-template <class Print>
-void WithShown(const std::uint8_t* shown, const OnPaper& onPaper, const Print& print) {
-  if (shown)
-    print([&](std::size_t i) { return onPaper.Of(shown[i]); });
-  else
-    print([](std::size_t) { return 1.0; });
+// On a paper that is a solid itself nothing tells how much of it others take the place of: the lighter of
+// both stays.
+void PrintOnSolidPaper(const std::uint8_t* HWY_RESTRICT added, std::uint8_t* HWY_RESTRICT printed,
+                       std::size_t count) {
+  for (std::size_t i = 0; i < count; ++i) printed[i] = std::min(printed[i], added[i]);
 }
 
-// On a paper that is a solid itself nothing tells how much of it others take the place of: where no ink hides
-// them, the lighter of both stays.
-void PrintOnSolidPaper(const std::uint8_t* HWY_RESTRICT added, const std::uint8_t* HWY_RESTRICT hiding,
-                       std::uint8_t* HWY_RESTRICT printed, std::size_t count) {
-  for (std::size_t i = 0; i < count; ++i) {
-    const double hidden = hiding[i] / 255.0, free = FreeOf(added[i]),
-                 under = std::max(FreeOf(printed[i]), free);
-    printed[i] = ToByte(free * hidden + under * (1 - hidden), kNearest);
-  }
-}
-
-// Inks that hide others hide their paper, too.
 void PrintWithoutPaper(const std::uint8_t* HWY_RESTRICT added, PaperBytes paper,
-                       const std::uint8_t* HWY_RESTRICT hiding, const std::uint8_t* shown,
                        std::uint8_t* HWY_RESTRICT printed, std::uint8_t* HWY_RESTRICT lacking,
                        std::size_t count) {
   const double paperFree = FreeOf(paper.ofAdded);
-  WithShown(shown, OnPaper(paper.ofOthers), [&](const auto& shownAt) {
-    for (std::size_t i = 0; i < count; ++i) {
-      const double hidden = hiding[i] / 255.0, open = 1 - hidden, under = FreeOf(printed[i]) * open;
-      const double ground = (under + hidden * shownAt(i)) / (paperFree * open + hidden);
-      PrintFree(FreeOf(added[i]) * ground, printed[i], lacking[i]);
-    }
-  });
+  for (std::size_t i = 0; i < count; ++i)
+    PrintFree(FreeOf(added[i]) * (FreeOf(printed[i]) / paperFree), printed[i], lacking[i]);
 }
 
-void PrintSolid(const std::uint8_t* HWY_RESTRICT ink, const SolidInk& solid, std::uint8_t* HWY_RESTRICT layer,
+void PrintSolid(const std::uint8_t* HWY_RESTRICT ink, std::uint8_t solid, std::uint8_t* HWY_RESTRICT layer,
                 std::size_t count) {
-  const double replaced = FreeOf(solid.solid) * solid.opacity, multiplied = FreeOf(solid.solid) - replaced;
+  const double ofSolid = FreeOf(solid);
   for (std::size_t i = 0; i < count; ++i) {
     const double under = FreeOf(layer[i]), left = FreeOf(ink[i]);
-    layer[i] = ToByte((1 - left) * (multiplied * under + replaced) + left * under, kDown);
+    layer[i] = ToByte((1 - left) * (ofSolid * under) + left * under, kDown);
   }
 }
 
-void PrintLayer(const std::uint8_t* HWY_RESTRICT layer, const std::uint8_t* HWY_RESTRICT hiding,
-                const std::uint8_t* HWY_RESTRICT covered, const SolidLayer& how,
-                std::uint8_t* HWY_RESTRICT printed, std::uint8_t* HWY_RESTRICT lacking, std::size_t count) {
-  const OnPaper onPaper(how.paper);
-  const double paper = FreeOf(how.paper);
-  WithShown(how.shown, onPaper, [&](const auto& shownAt) {
-    for (std::size_t i = 0; i < count; ++i) {
-      // The layer leaves the ground free wherever no ink lies.
-      const double hidden = hiding[i] / 255.0, left = FreeOf(covered[i]), onInk = FreeOf(layer[i]) - left;
-      const double ground = FreeOf(printed[i]) * left + onPaper.Of(printed[i]) * onInk;
-      const double shown = shownAt(i) * (paper * left + onInk);
-      PrintFree(ground * (1 - hidden) + shown * hidden, printed[i], lacking[i]);
-    }
-  });
+// The layer leaves the ground free wherever no ink lies.
+void PrintLayer(const std::uint8_t* HWY_RESTRICT layer, const std::uint8_t* HWY_RESTRICT covered,
+                std::uint8_t paper, std::uint8_t* HWY_RESTRICT printed, std::uint8_t* HWY_RESTRICT lacking,
+                std::size_t count) {
+  const OnPaper onPaper(paper);
+  for (std::size_t i = 0; i < count; ++i) {
+    const double left = FreeOf(covered[i]), onInk = FreeOf(layer[i]) - left;
+    PrintFree(FreeOf(printed[i]) * left + onPaper.Of(printed[i]) * onInk, printed[i], lacking[i]);
+  }
 }
 
 }  // namespace HWY_NAMESPACE
@@ -166,8 +133,7 @@ namespace {
 HWY_EXPORT(FindSamples);
 HWY_EXPORT(KnockOut);
 HWY_EXPORT(AddInk);
-HWY_EXPORT(Hide);
-HWY_EXPORT(Show);
+HWY_EXPORT(Cover);
 HWY_EXPORT(PrintOnSolidPaper);
 HWY_EXPORT(PrintWithoutPaper);
 HWY_EXPORT(PrintSolid);
@@ -187,31 +153,25 @@ void AddInk(const std::uint8_t* ink, std::uint8_t* sum, std::size_t count) {
   HWY_DYNAMIC_DISPATCH(AddInk)(ink, sum, count);
 }
 
-void Hide(const std::uint8_t* ink, std::uint8_t* hiding, std::size_t count) {
-  HWY_DYNAMIC_DISPATCH(Hide)(ink, hiding, count);
+void Cover(const std::uint8_t* ink, std::uint8_t* covered, std::size_t count) {
+  HWY_DYNAMIC_DISPATCH(Cover)(ink, covered, count);
 }
 
-void Show(const std::uint8_t* ofInk, const std::uint8_t* ink, const std::uint8_t* hiding, std::uint8_t* shown,
-          std::size_t count) {
-  HWY_DYNAMIC_DISPATCH(Show)(ofInk, ink, hiding, shown, count);
-}
-
-void PrintWithoutPaper(const std::uint8_t* added, PaperBytes paper, const std::uint8_t* hiding,
-                       const std::uint8_t* shown, std::uint8_t* printed, std::uint8_t* lacking,
-                       std::size_t count) {
+void PrintWithoutPaper(const std::uint8_t* added, PaperBytes paper, std::uint8_t* printed,
+                       std::uint8_t* lacking, std::size_t count) {
   if (paper.ofAdded < 255 && paper.ofOthers < 255) {
-    HWY_DYNAMIC_DISPATCH(PrintWithoutPaper)(added, paper, hiding, shown, printed, lacking, count);
+    HWY_DYNAMIC_DISPATCH(PrintWithoutPaper)(added, paper, printed, lacking, count);
   } else {
-    HWY_DYNAMIC_DISPATCH(PrintOnSolidPaper)(added, hiding, printed, count);
+    HWY_DYNAMIC_DISPATCH(PrintOnSolidPaper)(added, printed, count);
     std::fill_n(lacking, count, std::uint8_t{0});
   }
 }
 
-void PrintSolid(const SolidInk& ink, std::uint8_t* layer, std::size_t count) {
-  HWY_DYNAMIC_DISPATCH(PrintSolid)(ink.ink, ink, layer, count);
+void PrintSolid(const std::uint8_t* ink, std::uint8_t solid, std::uint8_t* layer, std::size_t count) {
+  HWY_DYNAMIC_DISPATCH(PrintSolid)(ink, solid, layer, count);
 }
 
 void PrintLayer(const SolidLayer& layer, std::uint8_t* printed, std::uint8_t* lacking, std::size_t count) {
-  HWY_DYNAMIC_DISPATCH(PrintLayer)(layer.layer, layer.hiding, layer.covered, layer, printed, lacking, count);
+  HWY_DYNAMIC_DISPATCH(PrintLayer)(layer.layer, layer.covered, layer.paper, printed, lacking, count);
 }
 #endif

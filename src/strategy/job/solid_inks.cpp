@@ -7,7 +7,7 @@
 
 SolidInks::SolidInks(const std::vector<Conversion::OpaqueInk>& inks) {
   for (const auto& ink : inks) {
-    auto& solid = inks_.emplace_back(Ink{ink.opacity, {}}).solid;
+    auto& solid = solids_.emplace_back();
     for (const double percent : ink.solid)
       solid.push_back(static_cast<std::uint8_t>(std::lround(percent * 255 / 100)));
   }
@@ -18,9 +18,9 @@ bool SolidInks::Print(std::span<const std::uint8_t* const> inks, std::size_t cou
   std::fill_n(layer, count, 0);
   bool hasInk = false;
   for (std::size_t i = 0; i < inks.size(); ++i) {
-    const auto& [opacity, solid] = inks_[i];
-    if ((!hasInk && solid[channel] == 0) || !HasInk(inks[i], count)) continue;
-    PrintSolid({inks[i], opacity, solid[channel]}, layer, count);
+    const std::uint8_t solid = solids_[i][channel];
+    if ((!hasInk && solid == 0) || !HasInk(inks[i], count)) continue;
+    PrintSolid(inks[i], solid, layer, count);
     hasInk = true;
   }
   return hasInk;

@@ -19,11 +19,7 @@ class SolidInks {
              std::uint8_t* layer) const;
 
  private:
-  struct Ink {
-    double opacity;
-    std::vector<std::uint8_t> solid;
-  };
-  std::vector<Ink> inks_{};
+  std::vector<std::vector<std::uint8_t>> solids_{};
 };
 
 // The same for images, with a table for any two of them that meet.

@@ -91,7 +91,9 @@ TEST_F(ConversionGrounds, ColoursOnOpaqueWhiteLookAsOnWhitePaper) {
           pixels.insert(pixels.end(), place + 1, 255);
           for (auto* const job : {&pixels, &onPaper}) job->insert(job->end(), {first, second});
         }
-      const auto wanted = Proof(*New(type, nullptr), {inks.end() - 2, inks.end()}, onPaper);
+      // There the light of all layers counts, as in proofs.
+      const auto asProof = type == ColTransfType::Classic ? ColTransfType::Proof : type;
+      const auto wanted = Proof(*New(asProof, nullptr), {inks.end() - 2, inks.end()}, onPaper);
       for (const Lab& substrate : {Lab{20, 0, 0}, Lab{50, 0, 0}, Lab{80, 0, 0}, Lab{45, 10, 25}}) {
         const auto found = Proof(*New(type, Opaque(substrate)), inks, pixels);
         double sum = 0;
@@ -174,9 +176,9 @@ TEST_F(ConversionGrounds, WhiteHidesAsMuchAsItIsOpaque) {
         return Proof(*New(type, Opaque(substrate)), {Opaque({95, 0, 0}, opacity)}, {0, 255});
       };
       const auto opaque = print(1);
-      const double bare = light(opaque[0]), white = light(opaque[1]);
+      const double bare = light(opaque[0]), most = light(opaque[1]), white = light({95, 0, 0});
       for (const double opacity : {0.1, 0.5, 0.9})
-        EXPECT_NEAR(light(print(opacity)[1]), std::lerp(bare, white, opacity), 0.05)
+        EXPECT_NEAR(light(print(opacity)[1]), std::min(std::lerp(bare, white, opacity), most), 0.05)
             << static_cast<int>(type) << " of " << opacity << " on " << substrate[0];
     }
 }
@@ -241,6 +243,42 @@ TEST_F(ConversionGrounds, TintsOfSilverOnBlackLookAlikeOnAnyBoard) {
   const auto onPaper = Proof(*New(ColTransfType::Proof, nullptr), inks, page),
              onBoard = Proof(*New(ColTransfType::Proof, Opaque({45, 10, 25})), inks, page);
   for (std::size_t i = 0; i < onPaper.size(); ++i) EXPECT_LT(Difference(onBoard[i], onPaper[i]), 3) << i;
+}
+
+// On three presses, whatever else a strategy does with inks. A white lets through what it doesn't hide, as
+// far as it is no darker than paper itself.
+TEST_F(ConversionGrounds, VeilsShowTheInksBelowThem) {
+  const TLabSpace space(std::array{96.42, 100.0, 82.49});
+  const auto mix = [&](Lab under, Lab white, Lab paper, double opacity) {
+    for (Lab* const colour : {&under, &white, &paper}) space.LabToXYZ(*colour, *colour);
+    for (std::size_t i = 0; i < under.size(); ++i)
+      under[i] = white[i] * (opacity + (1 - opacity) * under[i] / paper[i]);
+    space.XYZToLab(under, under);
+    return under;
+  };
+  Inks below;
+  for (const Lab& lab :
+       {Lab{48, 66, 40}, {30, 20, -60}, {60, -50, 25}, {80, 0, 60}, {70, 30, 10}, {35, 5, -35}})
+    below.push_back(Opaque(lab, below.size() % 2));
+  for (const char* const name : {"Green", "Red", "Orange"})
+    below.push_back(library_.Ink("ClassicColors", name));
+  for (const char* const name : {"Cyan", "Magenta", "Black"}) below.push_back(library_.Ink("process", name));
+  for (const char* const press : {kUncoated, "CMYKOGV_ClassicColors", kSevenInks})
+    for (const ColTransfType type : kAllKinds) {
+      const auto strategy = New(type, nullptr, press);
+      for (const InkHandle& ink : below) {
+        const Lab under = Proof(*strategy, {ink}, {255}).front(),
+                  paper = Proof(*strategy, {ink}, {0}).front();
+        for (const auto& [lightness, opacity] :
+             {std::pair(85.0, 0.2), {97, 0.5}, {93, 0.5}, {90, 0.9}, {95, 0.2}}) {
+          const Lab wanted = mix(under, {lightness, 0, 0}, paper, opacity),
+                    found = Proof(*strategy, {ink, Opaque({lightness, 0, 0}, opacity)}, {255, 255}).front();
+          EXPECT_LT(Difference(found, wanted), 3)
+              << press << ", kind " << static_cast<int>(type) << ", " << ink->GetName() << " under "
+              << lightness << " of " << opacity;
+        }
+      }
+    }
 }
 
 // They hide as much as their tints show.
@@ -393,14 +431,14 @@ TEST_F(ConversionGrounds, TintsOfOpaqueSolidsAreAsLightAsTheirShareOfTheBoard) {
 }
 
 TEST_F(ConversionGrounds, TintsOfOpaqueSolidsLookEvenOnAnyBoardWhenAskedFor) {
-  const Inks inks{library_.Ink("process", "Black"), Opaque({62, 6, 34})};
+  const Inks inks{library_.Ink("process", "Black"), Opaque({48, 66, 40})};
   const InkHandle kraft = Opaque({75, 6, 20});
   const auto findChange = [&](const InkHandle& substrate) {
     const auto strategy = New(ColTransfType::Classic, substrate, kSevenInks);
     strategy->SetInksOrSolidsMatch(TQor::ColTransfMatch::Solids);
-    const double before = Proof(*strategy, inks, {255, 128}).front()[0];
+    const double before = Proof(*strategy, inks, {255, 64}).front()[0];
     strategy->SetLinearizeSpotColors(true);
-    return Proof(*strategy, inks, {255, 128}).front()[0] - before;
+    return Proof(*strategy, inks, {255, 64}).front()[0] - before;
   };
   const double onPaper = findChange(nullptr);
   EXPECT_GT(std::abs(onPaper), 1);

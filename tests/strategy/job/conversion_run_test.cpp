@@ -51,14 +51,13 @@ class Reference {
     }
     if (job_.spots) {
       const Bytes inks = Collect(job_.spots->inputs, in), r = Through(job_.spots->link, inks);
-      const double m = Hidden(job_.spots->hiding, in);
       for (int d = 0; d < kInks; ++d) {
         if (isFirst)
           out[d] = r[d];
         else if (job_.background.empty())
-          Print(r[d], out[d], m);
+          Print(r[d], out[d]);
         else
-          out[d] = OnOnePaper(r[d], out[d], job_.spots->white[d], m);
+          out[d] = OnOnePaper(r[d], out[d], job_.spots->white[d]);
       }
     }
     if (job_.outputRefinement) Refine(*job_.outputRefinement, out);
@@ -103,33 +102,24 @@ class Reference {
                                   .count = 1}),
               0);
   }
-  double Hidden(const std::vector<Conversion::HidingInk>& inks, const Bytes& in) const {
-    double open = 255;
-    for (const auto& ink : inks)
-      open = std::floor(open * (255 - Floor(255 * Amount(in[ink.input]) * ink.opacity)) / 255 + 0.5);
-    return 255 - open;
-  }
 
-  static std::uint8_t OnOnePaper(double r, double o, double Q, double m) {
-    const double D = (F - Q) / F * (F - m) + m, g = F / D;
-    return Floor(
-        std::max(0.0, (F - (1 - r / F) * (F - o) * (F - m) / F - (F - r) * m / F) * g + (D - F) * g + 0.5));
+  static std::uint8_t OnOnePaper(double r, double o, double Q) {
+    return Floor(std::max(0.0, F - (F - r) * (F - o) / (F - Q)) + 0.5);
   }
 
   void PrintOpaqueInks(const Bytes& in, Bytes& out) const {
     double a = F;  // of the paper's colour that is left
     for (const auto& ink : job_.opaqueInks) a = std::floor(a * (F - in[ink.input]) / F + 0.5);
     if (job_.background.empty()) a = F;
-    const double m = Hidden(job_.opaqueHiding, in);
     for (int c = 0; c < kChannels; ++c) {
       double L = 0;
       for (const auto& ink : job_.opaqueInks) {
-        const double v = Floor(ink.solid[c] * F / 100 + 0.5), o = ink.opacity, u = 1 - Amount(in[ink.input]);
-        L = Floor((1 - u) * ((L - F) * (v - F) * (1 - o) / -F + F + (v - F) * o) + u * L);
+        const double v = Floor(ink.solid[c] * F / 100 + 0.5), u = 1 - Amount(in[ink.input]);
+        L = Floor((1 - u) * ((L - F) * (v - F) / -F + F) + u * L);
       }
       const double P = job_.background.empty() ? 0 : job_.background[c];
       const double v = (F - L - a) + a * (F - P) / F;  // on the paper
-      out[c] = Floor(std::max(0.0, F - v * ((F - out[c]) / (F - P) * (F - m) + m) / F) + 0.5);
+      out[c] = Floor(std::max(0.0, F - v * (F - out[c]) / (F - P)) + 0.5);
     }
   }
 
@@ -210,9 +200,6 @@ Conversion MakeJob(const LinksOfJobs& links, Dice& any, const LinkEncoding& code
     for (int i = 0; i < 256; ++i) table[i] = static_cast<std::uint8_t>(std::clamp(i + shift - 10, 0, 255));
     return table;
   };
-  const auto hide = [&](int input, std::vector<Conversion::HidingInk>& hiding) {
-    if (any(2)) hiding.push_back({.input = input, .opacity = any(5) / 4.0});
-  };
   const auto solid = [&] {
     std::vector<double> percent(kChannels);
     for (double& channel : percent) channel = any(2) * any(101);
@@ -245,17 +232,10 @@ Conversion MakeJob(const LinksOfJobs& links, Dice& any, const LinkEncoding& code
                  .inputs = {{4}, {}},
                  .white = links.PrintPaper(link),
                  .converter = link->GetConverter()};
-    hide(4, job.spots->hiding);
-    if (any(2)) {
-      job.spots->inputs[1] = {6};
-      hide(6, job.spots->hiding);
-    }
+    if (any(2)) job.spots->inputs[1] = {6};
   }
   if (any(2)) job.outputRefinement = links.output->GetConverter();
-  for (int ink = any(3); ink > 0; --ink) {
-    job.opaqueInks.push_back({.input = 4 + ink, .opacity = any(5) / 4.0, .solid = solid()});
-    hide(4 + ink, job.opaqueHiding);
-  }
+  for (int ink = any(3); ink > 0; --ink) job.opaqueInks.push_back({.input = 4 + ink, .solid = solid()});
   if (any(2)) job.extraInks = {{.input = 7, .opacity = 0.6, .channels = {4}}, {8, 0.3, {5}}, {1, 0.02, {6}}};
   if (any(2))
     for (int channel = 0; channel < kChannels; ++channel) job.outputCurves.push_back(curve(channel));

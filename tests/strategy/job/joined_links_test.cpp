@@ -33,8 +33,8 @@ TEST(JoinedLinks, PrintSolidsOverProcessInksAsOneAfterTheOther) {
   const auto processes = handle->Get()->GetProcFac();
   const auto process = handle->Get()->GetProcLinkFac()->MakeProcLink(
       "dorvu", processes->MakeProc("ISOCoated_v2_eci.icc"), processes->MakeProc("Uncoated press.icc"), {});
-  const auto solids = std::make_shared<PairsOfSolidInks>(std::vector<Conversion::OpaqueInk>{
-      {4, 0, {0, 60, 100, 0}}, {5, 0.01, {80, 0, 90.5, 10}}, {6, 0, {0, 95, 70, 0}}});
+  const auto solids = std::make_shared<PairsOfSolidInks>(
+      std::vector<Conversion::OpaqueInk>{{4, {0, 60, 100, 0}}, {5, {80, 0, 90.5, 10}}, {6, {0, 95, 70, 0}}});
   constexpr std::size_t kCount = 4000;
   std::mt19937 random(1);
   Bytes page(7 * kCount);

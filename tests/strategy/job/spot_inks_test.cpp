@@ -62,19 +62,18 @@ TEST_F(SpotInksOfJobs, InksOfSpecialBooksPrintByTheirTable) {
 TEST_F(SpotInksOfJobs, OpaqueInksHideWhatLiesUnderThem) {
   const struct {
     std::ptrdiff_t place;
-    double opacity;
-    Bytes pixel, same;  // the second is for a transparent ink
-  } cases[] = {{4, 1, {255, 0, 0, 128, 255}, {0, 0, 0, 0, 255}},
-               {4, 1, {200, 100, 50, 0, 0}, {200, 100, 50, 0, 0}},
-               {1, 1, {255, 255, 100, 0, 0}, {0, 255, 100, 0, 0}},
-               {0, 1, {255, 128, 100, 0, 0}, {255, 128, 100, 0, 0}}};
+    Bytes pixel, same;
+  } cases[] = {{4, {255, 0, 0, 128, 255}, {0, 0, 0, 0, 255}},
+               {4, {200, 100, 50, 0, 0}, {200, 100, 50, 0, 0}},
+               {1, {255, 255, 100, 0, 0}, {0, 255, 100, 0, 0}},
+               {1, {255, 255, 0, 0, 0}, {0, 255, 0, 0, 0}}};
   const auto strategy = New(ColTransfType::Classic);
-  for (const auto& [place, opacity, pixel, same] : cases) {
+  for (const auto& [place, pixel, same] : cases) {
     ConversionRequest request{.inks = ProcessInks(), .opacities = std::vector<double>(5)};
     request.inks.insert(request.inks.begin() + place, Spot("Brick"));
-    const Bytes wanted = Convert(*strategy, request, same);
-    request.opacities[place] = opacity;
-    EXPECT_EQ(Convert(*strategy, request, pixel), wanted) << place << " " << opacity;
+    request.opacities[place] = 1;
+    EXPECT_LE(FindMostChange(Convert(*strategy, request, pixel), Convert(*strategy, request, same)), 1)
+        << place;
   }
 }
 

@@ -1,0 +1,74 @@
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
+#include "ink/database/tinkdatabase.h"
+#include "library/tlibrary.h"
+#include "strategy/job/conversion_setup.h"
+
+// Inks that hide others. One link knows the light of all layers, and finds the inks that print it. Where no
+// such ink lies, the job prints as without them.
+
+bool ConversionSetup::Hides(const Input& input) const {
+  const bool isKept = input.road == Road::extraChannel;
+  return (input.road == Road::link || input.road == Road::solid ||
+          (isKept && intent_ == TQor::RenderingIntent::Absolute)) &&
+         input.opacity > kTransparent;
+}
+
+std::vector<int> ConversionSetup::FindHidingInks() const {
+  std::vector<int> hiding;
+  for (const Input& input : inputs_)
+    if (Hides(input)) hiding.push_back(NumberOf(input));
+  return hiding;
+}
+
+std::unique_ptr<Conversion> ConversionSetup::MakeWithHidingInks(const std::vector<int>& hiding) {
+  auto without = ConversionSetup(converter_, request_, Pixels::withoutHidingInks).Make();
+  auto job = without ? ConversionSetup(converter_, request_, Pixels::withHidingInks).Make() : nullptr;
+  if (!job) return nullptr;
+  output_.canNeedAllInks = true;
+  job->hidingInks = hiding;
+  job->withoutThem = std::move(without);
+  job->finish = request_.finish;
+  return job;
+}
+
+bool ConversionSetup::LeaveSolidsToLink() {
+  const auto par = converter_.GetLinkWithinDestination(choices_.process, inkMask_);
+  const int last = FindHidingInks().back();
+  for (Input& input : std::span(inputs_).first(last + 1)) {
+    if (input.road == Road::extraChannel && Hides(input)) {
+      input.customValues.assign(destination_->GetNrInks(), 1.0);
+      input.curve.isSolidOfLink = true;
+    }
+    if (!input.solid || input.solid->onlyExtraInks) continue;
+    auto solid = FindOpaqueSolid(converter_, *input.solid, output_, inkMask_);
+    if (!par || !solid) return false;
+    input.curve.opaqueSolid = *solid;
+    input.curve.isSolidOfLink = true;
+    input.customValues.clear();
+    for (int ink = 0; ink < destination_->GetNrInks(); ++ink) {
+      input.customValues.push_back(1 - (*solid)[ink] / 100);
+      if (par->MayPrint(ink)) (*solid)[ink] = 0;
+    }
+    input.road = Road::link;
+    input.solid.reset();
+    // What it can't print comes over it.
+    if (std::ranges::any_of(*solid, [](double percent) { return percent > 0; }))
+      job_->opaqueInks.push_back({NumberOf(input), *std::move(solid), false});
+  }
+  return true;
+}
+
+bool ConversionSetup::IsWhite(const TInk& ink, White white) const {
+  constexpr double kLeastLightness = 85, kMostChroma = 10;
+  const auto lab = ink.GetLabValue(converter_.GetLibrary()->GetIlluminant(settings_.illuminant), nullptr,
+                                   TInk::RelativeTo::light);
+  if (!lab || (*lab)[0] < kLeastLightness || std::hypot((*lab)[1], (*lab)[2]) > kMostChroma) return false;
+  if (white == White::any) return true;
+  const std::vector<double> noInk(destination_->GetNrInks(), 1.0);
+  Lab paper;
+  return destination_->ToLab(noInk, paper, {.intent = TQor::RenderingIntent::Absolute}) == 0 &&
+         paper[0] < (*lab)[0];
+}
