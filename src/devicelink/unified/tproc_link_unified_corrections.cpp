@@ -31,7 +31,7 @@ std::optional<UDLSolidCorrection> TProcLinkUnified::MakeSolidCorrection(const Un
     std::vector<float> difference;
     for (std::size_t i = 0; i < printedInks; ++i)
       difference.push_back(
-          static_cast<float>(par.MayPrint(i) ? 255 * (1 - std::clamp(wanted[i], 0.0, 1.0)) : 0) -
+          static_cast<float>(255 * (1 - std::clamp(wanted[i], 0.0, 1.0))) -
           (*printed)[i]);
     solids.push_back({static_cast<int>(ink), std::move(difference)});
   }

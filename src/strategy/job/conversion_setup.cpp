@@ -111,12 +111,12 @@ bool ConversionSetup::ChooseSolid(Input& input) {
     ChooseSolidOfItem(input);
   else if (!ChooseSolidOfBook(input))
     return false;
-  const bool isChosen =
-      !input.customValues.empty() ||
-      (input.solid && (input.solid->by == By::customValues || input.solid->by == By::conversionTable));
+  input.hasOwnColour =
+      input.customValues.empty() &&
+      !(input.solid && (input.solid->by == By::customValues || input.solid->by == By::conversionTable));
   const InkHandle modified = converter_.ModifyInk(input.ink);
   const TInk& ink = modified ? *modified : *input.ink;
-  input.isWhite = !isChosen && IsWhite(ink, White::any);
+  input.isWhite = input.hasOwnColour && IsWhite(ink, White::any);
   // The nearest colour to white on a dark board can be a darker one. A shared link knows best what the ink
   // hides of others, unless the paper of the source is printed.
   if (input.isWhite && pixels_ == Pixels::withHidingInks) {

@@ -65,7 +65,8 @@ class ConversionSetup {
     Road road = Road::none;
     std::optional<OpaqueInkSource> solid{};  // also for the extra inks of one that a link prints
     std::vector<double> customValues{};      // with which a unified link prints it
-    bool isWhite = false;                    // like paper, unless somebody chose how it prints
+    bool hasOwnColour = false;               // unless somebody chose what it prints with
+    bool isWhite = false;                    // that of paper
     CurveInput curve{};
 
     bool IsSpot() const { return processInk < 0; }
@@ -148,7 +149,7 @@ class ConversionSetup {
   std::vector<Input*> OrderUnifiedInks();
   bool GatherUnifiedInks(TProcFac::Unified& wanted, std::vector<std::vector<double>>& solids,
                          Conversion::LinkInputs& inputs);
-  InkHandle MeasurePrint(std::span<const double> solid, double opacity);
+  InkHandle MeasurePrint(const Input& input, const TInk& own);
   std::shared_ptr<TProc> MakeUnifiedProc(const TProcFac::Unified& wanted);
   bool MatchSolid(SpotInks::Ink& ink, const InkHandle& own, const Input& input);
   std::optional<Lab> PrintSolid(std::span<const double> device, TQor::RenderingIntent intent,

@@ -35,26 +35,21 @@ std::unique_ptr<Conversion> ConversionSetup::MakeWithHidingInks(const std::vecto
 }
 
 bool ConversionSetup::LeaveSolidsToLink() {
-  const auto par = converter_.GetLinkWithinDestination(choices_.process, inkMask_);
   const int last = FindHidingInks().back();
+  const auto inks = destination_->GetNrInks();
   for (Input& input : std::span(inputs_).first(last + 1)) {
-    if (input.road == Road::extraChannel && Hides(input)) {
-      input.customValues.assign(destination_->GetNrInks(), 1.0);
-      input.curve.isSolidOfLink = true;
-    }
-    if (!input.solid || input.solid->onlyExtraInks) continue;
-    auto solid = FindOpaqueSolid(converter_, *input.solid, output_, inkMask_);
-    if (!par || !solid) return false;
-    input.curve.opaqueSolid = *solid;
+    const bool isKept = input.road == Road::extraChannel && Hides(input);
+    if (!isKept && (!input.solid || input.solid->onlyExtraInks)) continue;
     input.curve.isSolidOfLink = true;
-    input.customValues.clear();
-    for (int ink = 0; ink < destination_->GetNrInks(); ++ink) {
-      input.customValues.push_back(1 - (*solid)[ink] / 100);
-      if (par->MayPrint(ink)) (*solid)[ink] = 0;
-    }
+    input.customValues.assign(inks, 1.0);
+    if (isKept) continue;
+    auto solid = FindOpaqueSolid(converter_, *input.solid, output_, inkMask_);
+    if (!solid) return false;
+    input.curve.opaqueSolid = *solid;
+    for (int ink = 0; ink < inks; ++ink) input.customValues[ink] -= std::exchange((*solid)[ink], 0) / 100;
     input.road = Road::link;
     input.solid.reset();
-    // What it can't print comes over it.
+    // What lies beyond the inks of the press comes over them.
     if (std::ranges::any_of(*solid, [](double percent) { return percent > 0; }))
       job_->opaqueInks.push_back({NumberOf(input), *std::move(solid), false});
   }

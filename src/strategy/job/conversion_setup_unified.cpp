@@ -147,7 +147,7 @@ bool ConversionSetup::GatherUnifiedInks(TProcFac::Unified& wanted, std::vector<s
     if (!ink.isMatched) {
       // White shows a ground as far as it doesn't hide that. Other colours look the same on any.
       if (input.curve.isSolidOfLink)
-        ink.printed = MeasurePrint(input.customValues, input.opacity);
+        ink.printed = MeasurePrint(input, *ink.printed);
       else if (input.isWhite && input.opacity > kTransparent)
         ink.printed = inks->NewMeasuredInk(ink.printed);
       if (!ink.printed) return Fail("The press tells no colour of " + input.info.GetInkName());
@@ -174,20 +174,26 @@ bool ConversionSetup::GatherUnifiedInks(TProcFac::Unified& wanted, std::vector<s
   return true;
 }
 
-// As an ink that was measured where the press prints its tints.
-InkHandle ConversionSetup::MeasurePrint(std::span<const double> solid, double opacity) {
+// As it would be measured where the press prints its tints. Beyond the inks of that, its own colour counts.
+InkHandle ConversionSetup::MeasurePrint(const Input& input, const TInk& own) {
   constexpr int kSteps = 10;
   const auto library = converter_.GetLibrary();
+  const auto relative = IsSeenOnWhite() ? TInk::RelativeTo::paper : TInk::RelativeTo::light;
+  const auto solid = PrintSolid(input.customValues, GetIntentOfInks());
+  const auto wanted = input.hasOwnColour
+                          ? own.GetLabValue(library->GetIlluminant(settings_.illuminant), nullptr, relative)
+                          : solid;
   std::vector<double> percentages;
   std::vector<ColourHandle> colours;
   for (int step = 0; step <= kSteps; ++step) {
     const double share = step / double{kSteps};
-    const auto lab = PrintSolid(solid, TQor::RenderingIntent::Absolute, share);
-    if (!lab) return nullptr;
+    auto lab = PrintSolid(input.customValues, GetIntentOfInks(), share);
+    if (!lab || !solid || !wanted) return nullptr;
+    for (std::size_t i = 0; i < lab->size(); ++i) (*lab)[i] += share * ((*wanted)[i] - (*solid)[i]);
     percentages.push_back(100 * share);
     colours.push_back(cdbi_color_new(library, *lab, "lab"));
   }
-  return library->GetInkDatabase()->AddMeasuredInkLW(TLooseInks::kBook, percentages, colours, opacity);
+  return library->GetInkDatabase()->AddMeasuredInkLW(TLooseInks::kBook, percentages, colours, input.opacity);
 }
 
 // The factory always makes a new one, whose links nobody has yet.

@@ -245,40 +245,44 @@ TEST_F(ConversionGrounds, TintsOfSilverOnBlackLookAlikeOnAnyBoard) {
   for (std::size_t i = 0; i < onPaper.size(); ++i) EXPECT_LT(Difference(onBoard[i], onPaper[i]), 3) << i;
 }
 
-// On three presses, whatever else a strategy does with inks. A white lets through what it doesn't hide, as
-// far as it is no darker than paper itself.
-TEST_F(ConversionGrounds, VeilsShowTheInksBelowThem) {
-  const TLabSpace space(std::array{96.42, 100.0, 82.49});
-  const auto mix = [&](Lab under, Lab white, Lab paper, double opacity) {
-    for (Lab* const colour : {&under, &white, &paper}) space.LabToXYZ(*colour, *colour);
-    for (std::size_t i = 0; i < under.size(); ++i)
-      under[i] = white[i] * (opacity + (1 - opacity) * under[i] / paper[i]);
-    space.XYZToLab(under, under);
-    return under;
-  };
+// The proof is what all inks of the job show together. What the press lacks prints as that colour alone does.
+TEST_F(ConversionGrounds, VeilsShowTheInksBelowThemAsTheProofDoes) {
   Inks below;
   for (const Lab& lab :
-       {Lab{48, 66, 40}, {30, 20, -60}, {60, -50, 25}, {80, 0, 60}, {70, 30, 10}, {35, 5, -35}})
-    below.push_back(Opaque(lab, below.size() % 2));
+       {Lab{48, 66, 40}, {60, -50, 25}, {80, 0, 60}, {70, 30, 10}, {35, 5, -35}, {30, 20, -60}})
+    below.push_back(Opaque(lab, below.size() < 4 ? 0 : 1));
   for (const char* const name : {"Green", "Red", "Orange"})
     below.push_back(library_.Ink("ClassicColors", name));
   for (const char* const name : {"Cyan", "Magenta", "Black"}) below.push_back(library_.Ink("process", name));
-  for (const char* const press : {kUncoated, "CMYKOGV_ClassicColors", kSevenInks})
-    for (const ColTransfType type : kAllKinds) {
-      const auto strategy = New(type, nullptr, press);
-      for (const InkHandle& ink : below) {
-        const Lab under = Proof(*strategy, {ink}, {255}).front(),
-                  paper = Proof(*strategy, {ink}, {0}).front();
-        for (const auto& [lightness, opacity] :
-             {std::pair(85.0, 0.2), {97, 0.5}, {93, 0.5}, {90, 0.9}, {95, 0.2}}) {
-          const Lab wanted = mix(under, {lightness, 0, 0}, paper, opacity),
-                    found = Proof(*strategy, {ink, Opaque({lightness, 0, 0}, opacity)}, {255, 255}).front();
-          EXPECT_LT(Difference(found, wanted), 3)
-              << press << ", kind " << static_cast<int>(type) << ", " << ink->GetName() << " under "
-              << lightness << " of " << opacity;
-        }
-      }
+  const auto processes = library_.Get()->GetProcFac();
+  for (const auto& [lightness, opacity] :
+       {std::pair(85.0, 0.2), {97, 0.5}, {93, 0.5}, {90, 0.9}, {95, 0.2}}) {
+    Inks inks = below;
+    inks.push_back(Opaque({lightness, 0, 0}, opacity));
+    const auto all = processes->MakeUnifiedProc({.inks = inks, .base = processes->MakeProc(kCoated)});
+    ASSERT_TRUE(all);
+    Bytes page;
+    std::vector<Lab> wanted;
+    Inks alone;
+    for (std::size_t ink = 0; ink < below.size(); ++ink) {
+      std::vector<double> device(inks.size(), 1.0);
+      device[ink] = device.back() = 0;
+      for (const double free : device) page.push_back(free == 0 ? 255 : 0);
+      ASSERT_EQ(all->ToLab(device, wanted.emplace_back(), {}), 0);
+      alone.push_back(Opaque(wanted.back(), 0));
     }
+    Bytes each(alone.size() * alone.size());
+    for (std::size_t ink = 0; ink < alone.size(); ++ink) each[ink * (alone.size() + 1)] = 255;
+    for (const char* const press : {kUncoated, "CMYKOGV_ClassicColors", kSevenInks})
+      for (const ColTransfType type : kAllKinds) {
+        const auto strategy = New(type, nullptr, press);
+        const auto found = Proof(*strategy, inks, page), nearest = Proof(*strategy, alone, each);
+        for (std::size_t i = 0; i < found.size(); ++i)
+          EXPECT_LT(std::min(Difference(found[i], wanted[i]), Difference(found[i], nearest[i])), 3)
+              << press << ", kind " << static_cast<int>(type) << ", " << lightness << " of " << opacity
+              << " over ink " << i;
+      }
+  }
 }
 
 // They hide as much as their tints show.
