@@ -149,6 +149,7 @@ class ConversionSetup {
   std::vector<Input*> OrderUnifiedInks();
   bool GatherUnifiedInks(TProcFac::Unified& wanted, std::vector<std::vector<double>>& solids,
                          Conversion::LinkInputs& inputs);
+  InkHandle ShowGround(const InkHandle& white);
   InkHandle MeasurePrint(const Input& input, const TInk& own);
   std::shared_ptr<TProc> MakeUnifiedProc(const TProcFac::Unified& wanted);
   bool MatchSolid(SpotInks::Ink& ink, const InkHandle& own, const Input& input);

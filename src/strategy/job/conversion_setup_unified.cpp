@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <cmath>
 #include <map>
 #include <utility>
 
@@ -8,6 +9,7 @@
 #include "ink/tinkmodification.h"
 #include "ink/tprocunified.h"
 #include "library/tlibrary.h"
+#include "platform/colour/labspace.h"
 #include "platform/numeric/geometry.h"
 #include "process/tprocfac.h"
 #include "strategy/coltransf_ink_simulator.h"
@@ -145,18 +147,18 @@ bool ConversionSetup::GatherUnifiedInks(TProcFac::Unified& wanted, std::vector<s
     SpotInks::Ink& ink = FindSpotInk(input.ink, input.opacity);
     const bool hasOwnTints = settings_.tintBehavior == TQor::UnprofiledInksTintBehavior::OfInk;
     if (!ink.isMatched) {
-      // White shows a ground as far as it doesn't hide that. Other colours look the same on any.
-      if (input.curve.isSolidOfLink)
-        ink.printed = MeasurePrint(input, *ink.printed);
-      else if (input.isWhite && input.opacity > kTransparent)
-        ink.printed = inks->NewMeasuredInk(ink.printed);
+      if (input.curve.isSolidOfLink) ink.printed = MeasurePrint(input, *ink.printed);
       if (!ink.printed) return Fail("The press tells no colour of " + input.info.GetInkName());
       const InkHandle own = hasOwnTints ? ink.printed : MeasureSolid(ink.printed);
       ink.printed = PutOnPaper(own);
+      if (input.isWhite && input.opacity > kTransparent) ink.printed = ShowGround(ink.printed);
       if (pixels_ == Pixels::withHidingInks && input.isWhite &&
-          IsWhite(*ink.printed, White::lighterThanPress))
-        input.customValues.assign(destination_->GetNrInks(), 1.0);
-      if (!MatchSolid(ink, own, input)) return false;
+          IsWhite(*ink.printed, White::lighterThanPress)) {
+        ink.solid.assign(destination_->GetNrInks(), 1.0);
+        ink.isMatched = true;
+      } else if (!MatchSolid(ink, own, input)) {
+        return false;
+      }
     }
     if (settings_.match == TQor::ColTransfMatch::Solids && !input.item && ink.solid.empty())
       converter_.Warn("TColTransf::InitConvert : The solid of " + input.info.GetInkName() +
@@ -172,6 +174,24 @@ bool ConversionSetup::GatherUnifiedInks(TProcFac::Unified& wanted, std::vector<s
   }
   addProcessInks();
   return true;
+}
+
+// Other inks keep their colour on any ground. White that is lighter lets it shine through.
+InkHandle ConversionSetup::ShowGround(const InkHandle& white) {
+  auto seen = white->GetLabValue(nullptr, nullptr, TInk::RelativeTo::light);
+  auto ground = white->GetWhiteLab(nullptr, nullptr);
+  if (!seen || !ground || (*seen)[0] <= (*ground)[0] || !white->IsRealInk()) return white;
+  const TLabSpace onWhite(std::array{1.0, 1.0, 1.0});
+  for (auto* const lab : {&*seen, &*ground}) onWhite.LabToXYZ(*lab, *lab);
+  for (std::size_t i = 0; i < seen->size(); ++i)
+    (*seen)[i] = std::lerp((*ground)[i], (*seen)[i], white->GetOpacity());
+  onWhite.XYZToLab(*seen, *seen);
+  const auto inks = converter_.GetLibrary()->GetInkDatabase();
+  const InkHandle look = PutOnPaper(inks->NewColorInk("lab", *seen, white->GetOpacity()));
+  if (!look->IsRealInk()) return white;
+  return inks->AddToNonsaveableBook(TInk(white->GetLibrary(), white->GetDescription(),
+                                         white->GetRealInk()->WithLook(*look->GetRealInk()),
+                                         white->GetRealPit()));
 }
 
 // As it would be measured where the press prints its tints. Beyond the inks of that, its own colour counts.

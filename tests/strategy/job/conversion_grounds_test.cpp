@@ -259,7 +259,9 @@ TEST_F(ConversionGrounds, VeilsShowTheInksBelowThemAsTheProofDoes) {
        {std::pair(85.0, 0.2), {97, 0.5}, {93, 0.5}, {90, 0.9}, {95, 0.2}}) {
     Inks inks = below;
     inks.push_back(Opaque({lightness, 0, 0}, opacity));
-    const auto all = processes->MakeUnifiedProc({.inks = inks, .base = processes->MakeProc(kCoated)});
+    const auto all = processes->MakeUnifiedProc({.inks = inks,
+                                                 .base = processes->MakeProc(kCoated),
+                                                 .inkModel = library_.New()->GetSettings().overprintModel});
     ASSERT_TRUE(all);
     Bytes page;
     std::vector<Lab> wanted;
@@ -276,6 +278,7 @@ TEST_F(ConversionGrounds, VeilsShowTheInksBelowThemAsTheProofDoes) {
     for (const char* const press : {kUncoated, "CMYKOGV_ClassicColors", kSevenInks})
       for (const ColTransfType type : kAllKinds) {
         const auto strategy = New(type, nullptr, press);
+        strategy->SetCMYKPolicy(TQor::CmykPolicy::Off);  // the nearest colours have all inks
         const auto found = Proof(*strategy, inks, page), nearest = Proof(*strategy, alone, each);
         for (std::size_t i = 0; i < found.size(); ++i)
           EXPECT_LT(std::min(Difference(found[i], wanted[i]), Difference(found[i], nearest[i])), 3)
