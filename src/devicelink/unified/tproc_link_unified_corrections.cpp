@@ -30,9 +30,7 @@ std::optional<UDLSolidCorrection> TProcLinkUnified::MakeSolidCorrection(const Un
     if (!printed) return std::nullopt;
     std::vector<float> difference;
     for (std::size_t i = 0; i < printedInks; ++i)
-      difference.push_back(
-          static_cast<float>(255 * (1 - std::clamp(wanted[i], 0.0, 1.0))) -
-          (*printed)[i]);
+      difference.push_back(static_cast<float>(255 * (1 - std::clamp(wanted[i], 0.0, 1.0))) - (*printed)[i]);
     solids.push_back({static_cast<int>(ink), std::move(difference)});
   }
   const auto* const unified = dynamic_cast<const TProcUnified*>(par.source.get());

@@ -182,13 +182,15 @@ bool ConversionSetup::ChooseSolidOfBook(Input& input) {
 
 // ---- what lies under opaque inks ----
 
-// A link hides what it prints itself, and not what is kept. Nothing does so for an extra channel.
+// The link of inks that hide others knows all that it prints itself, but nothing of what is kept. Beside
+// their paper, jobs have none for extra channels.
 void ConversionSetup::KnockOut() {
   for (auto ink = inputs_.begin(); ink != inputs_.end(); ++ink) {
     if (ink->road == Road::none || ink->road == Road::ownInk || ink->opacity <= kTransparent) continue;
     std::vector<int> gaps;
     for (auto under = inputs_.begin(); under != ink; ++under)
-      if (under->road == Road::ownInk || (!Hides(*ink) && under->road != Road::extraChannel))
+      if (under->road == Road::ownInk ||
+          (!Hides(*ink) && (under->road == Road::link || under->road == Road::solid)))
         gaps.push_back(NumberOf(*under));
     if (!gaps.empty()) job_->knockOuts.push_back({NumberOf(*ink), ink->opacity, std::move(gaps)});
   }

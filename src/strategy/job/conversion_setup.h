@@ -81,12 +81,12 @@ class ConversionSetup {
   bool ChooseSolid(Input& input);
   void ChooseSolidOfItem(Input& input);
   bool ChooseSolidOfBook(Input& input);
-  // Leaves gaps under opaque inks, where no link knows what lies there.
+  // Leaves gaps under opaque inks, where no link hides what lies there.
   void KnockOut();
 
   // ---- conversion_setup_layers.cpp: inks that hide others ----
-  // The press prints kept inks itself, and others on them as on its own paper: so they hide the one that is
-  // printed.
+  // Extra channels do so where the paper of the source is printed: what lies on them is seen as on the paper
+  // of the press.
   bool Hides(const Input& input) const;
   std::vector<int> FindHidingInks() const;
   std::unique_ptr<Conversion> MakeWithHidingInks(const std::vector<int>& hiding);
@@ -149,8 +149,9 @@ class ConversionSetup {
   std::vector<Input*> OrderUnifiedInks();
   bool GatherUnifiedInks(TProcFac::Unified& wanted, std::vector<std::vector<double>>& solids,
                          Conversion::LinkInputs& inputs);
-  InkHandle ShowGround(const InkHandle& white);
+  bool MatchInk(SpotInks::Ink& ink, const Input& input);
   InkHandle MeasurePrint(const Input& input, const TInk& own);
+  InkHandle ShowGround(const InkHandle& white);
   std::shared_ptr<TProc> MakeUnifiedProc(const TProcFac::Unified& wanted);
   bool MatchSolid(SpotInks::Ink& ink, const InkHandle& own, const Input& input);
   std::optional<Lab> PrintSolid(std::span<const double> device, TQor::RenderingIntent intent,

@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "devicelink/tproc_link_fac.h"
+#include "devicelink/unified/tproc_link_unified.h"
 #include "ink/database/tinkdatabase.h"
 #include "ink/tbackground.h"
 #include "ink/tinkmodification.h"
@@ -72,6 +73,8 @@ bool ConversionSetup::AddUnifiedLink() {
   if (!GatherUnifiedInks(wanted, par.solids, road.inputs)) return false;
   const auto source = MakeUnifiedProc(wanted);
   if (!source) return Fail("Error creating source profile for unified process and spot color conversion");
+  // More inks than it has tables for are converted colour by colour.
+  par.unified = source->GetNrInks() <= TProcLinkUnified::GetMaxInks();
   road.link = library->GetProcLinkFac()->MakeProcLink(settings_.linkProduct, source, destination_, par);
   if (!road.link) return Fail("Error creating device linkfor spot color conversion");
   Remember(spots_->links, road.link);
@@ -118,7 +121,6 @@ bool ConversionSetup::GatherUnifiedInks(TProcFac::Unified& wanted, std::vector<s
     solids.emplace_back();
     inputs.push_back(std::move(printedBy));
   };
-  const auto inks = converter_.GetLibrary()->GetInkDatabase();
   const auto inksOfSource = source_->GetInks();
   const auto inputsOfProcess = GetInputsOfProcess();
   const auto isEmpty = &std::vector<int>::empty;
@@ -145,21 +147,7 @@ bool ConversionSetup::GatherUnifiedInks(TProcFac::Unified& wanted, std::vector<s
     }
     addProcessInks();
     SpotInks::Ink& ink = FindSpotInk(input.ink, input.opacity);
-    const bool hasOwnTints = settings_.tintBehavior == TQor::UnprofiledInksTintBehavior::OfInk;
-    if (!ink.isMatched) {
-      if (input.curve.isSolidOfLink) ink.printed = MeasurePrint(input, *ink.printed);
-      if (!ink.printed) return Fail("The press tells no colour of " + input.info.GetInkName());
-      const InkHandle own = hasOwnTints ? ink.printed : MeasureSolid(ink.printed);
-      ink.printed = PutOnPaper(own);
-      if (input.isWhite && input.opacity > kTransparent) ink.printed = ShowGround(ink.printed);
-      if (pixels_ == Pixels::withHidingInks && input.isWhite &&
-          IsWhite(*ink.printed, White::lighterThanPress)) {
-        ink.solid.assign(destination_->GetNrInks(), 1.0);
-        ink.isMatched = true;
-      } else if (!MatchSolid(ink, own, input)) {
-        return false;
-      }
-    }
+    if (!ink.isMatched && !MatchInk(ink, input)) return false;
     if (settings_.match == TQor::ColTransfMatch::Solids && !input.item && ink.solid.empty())
       converter_.Warn("TColTransf::InitConvert : The solid of " + input.info.GetInkName() +
                       " is not matched: the device link prints it, by a black-generation preset.");
@@ -173,6 +161,20 @@ bool ConversionSetup::GatherUnifiedInks(TProcFac::Unified& wanted, std::vector<s
     solids.back() = ink.solid;
   }
   addProcessInks();
+  return true;
+}
+
+bool ConversionSetup::MatchInk(SpotInks::Ink& ink, const Input& input) {
+  const bool hasOwnTints = settings_.tintBehavior == TQor::UnprofiledInksTintBehavior::OfInk;
+  if (input.curve.isSolidOfLink) ink.printed = MeasurePrint(input, *ink.printed);
+  if (!ink.printed) return Fail("The press tells no colour of " + input.info.GetInkName());
+  const InkHandle own = hasOwnTints ? ink.printed : MeasureSolid(ink.printed);
+  ink.printed = PutOnPaper(own);
+  if (input.isWhite && input.opacity > kTransparent) ink.printed = ShowGround(ink.printed);
+  if (pixels_ != Pixels::withHidingInks || !input.isWhite || !IsWhite(*ink.printed, White::lighterThanPress))
+    return MatchSolid(ink, own, input);
+  ink.solid.assign(destination_->GetNrInks(), 1.0);
+  ink.isMatched = true;
   return true;
 }
 

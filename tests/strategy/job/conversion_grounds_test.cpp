@@ -334,6 +334,21 @@ TEST_F(EmptyPlates, LeaveProofsOfInksThatHideOthersAsTheyAre) {
                    {Opaque({70, 21, 72}, 0), Opaque({95, 0, 0}, 0.9), Opaque({62, 6, 34})});
 }
 
+// Links have no tables for so many.
+TEST_F(EmptyPlates, LeaveVeilsAsTheyAreHoweverManyThereAre) {
+  constexpr int kMore = 40;
+  Inks inks{Opaque({48, 66, 40}, 0), Opaque({93, 0, 0}, 0.5)};
+  for (const ColTransfType type : {ColTransfType::Classic, ColTransfType::Proof}) {
+    const auto strategy = New(type, nullptr);
+    Inks all = inks;
+    for (int i = 0; i < kMore; ++i) all.insert(all.begin() + 1, Opaque({30.0 + i, 20, -30}, 0));
+    Bytes page(all.size());
+    page.front() = page.back() = 255;
+    EXPECT_LT(Difference(Proof(*strategy, all, page).front(), Proof(*strategy, inks, {255, 255}).front()), 1)
+        << static_cast<int>(type);
+  }
+}
+
 TEST_F(EmptyPlates, LeaveHalfHidingWhiteOnWhitePaperAsItIs) {
   const InkHandle magenta = library_.Ink("process", "Magenta"), yellow = library_.Ink("process", "Yellow"),
                   white = Opaque({95, 0, 0}, 0.9), gold = Opaque({62, 6, 34});
