@@ -166,19 +166,18 @@ class Strip {
   void TakeOver(int input, std::ptrdiff_t step, const ByteTable* curve);
   // Whether it prints on nothing else.
   bool IsProcessFirst() const { return job_.process && job_.directInks.empty(); }
-  using Printed = std::span<std::uint8_t* const>;
   // Into the inks of the destination.
-  int PrintProcess(Printed printed);
-  int PrintAllLinks(Printed printed);
-  int PrintSpots(Printed printed);
-  int PrintOver(Printed printed, const LinkPixels& added) const;
+  int PrintProcess();
+  int PrintAllLinks();
+  int PrintSpots();
+  int PrintOver(const LinkPixels& added) const;
   // Of the samples from there on what some plates lack.
-  int TakeOutPaper(Printed printed, std::size_t first, std::size_t count) const;
+  int TakeOutPaper(std::size_t first, std::size_t count) const;
   // On dark paper the colours of both layers tell that.
   bool HasLayers() const { return !before_.All().empty(); }
-  void KeepBefore(Printed printed, std::size_t first, std::size_t count) const;
+  void KeepBefore(std::size_t first, std::size_t count) const;
   enum class Under { page, others };
-  int TakeOutPaperUnderAdded(Printed printed, Under under, std::size_t first, std::size_t count) const;
+  int TakeOutPaperUnderAdded(Under under, std::size_t first, std::size_t count) const;
   struct Samples {
     std::size_t first, end;
   };
@@ -260,7 +259,7 @@ int Strip::Convert(const LinkPixels& pixels) {
     printed_[channel] = writes_ == Writes::last ? ownPrinted_[channel] : pixels.out[channel];
     if (channel >= job_.destinationInks) std::copy_n(blank_[0], count_, printed_[channel]);
   }
-  if (PrintAllLinks(printed_) != 0 || PrintOpaqueInks() != 0) return -1;
+  if (PrintAllLinks() != 0 || PrintOpaqueInks() != 0) return -1;
   PrintExtraInks();
   const Plane keptBlack = GetKeptBlack();
   return WriteOutput(run_, printed_, 1, keptBlack, pixels);
@@ -286,37 +285,37 @@ void Strip::TakeOver(int input, std::ptrdiff_t step, const ByteTable* curve) {
 
 // ---- links, and what goes past them into the inks of the destination ----
 
-int Strip::PrintAllLinks(Printed printed) {
-  if (PrintProcess(printed) != 0 || (job_.spots && PrintSpots(printed) != 0)) return -1;
-  return Refine(job_.outputRefinement, Into(printed));
+int Strip::PrintAllLinks() {
+  if (PrintProcess() != 0 || (job_.spots && PrintSpots() != 0)) return -1;
+  return Refine(job_.outputRefinement, Into(printed_));
 }
 
-int Strip::PrintProcess(Printed printed) {
+int Strip::PrintProcess() {
   for (int ink = 0; ink < job_.destinationInks && !IsProcessFirst(); ++ink)
-    std::copy_n(blank_[0], count_, printed[ink]);
+    std::copy_n(blank_[0], count_, printed_[ink]);
   for (const auto& [input, channel] : job_.directInks) {
-    tables_.overprint.Print(inputs_[input], printed[channel], count_);
+    tables_.overprint.Print(inputs_[input], printed_[channel], count_);
   }
   if (job_.process) {
-    const LinkPixels ofProcess = Into(IsProcessFirst() ? printed : added_.All());
+    const LinkPixels ofProcess = Into(IsProcessFirst() ? printed_ : added_.All());
     const std::vector<Plane> inks = GetPlanes(job_.process->inputs);
     if (job_.process->converter->Convert(Into(ofProcess.out, inks)) != 0) return -1;
     if (LimitsBlack(job_)) std::copy_n(ofProcess.out[job_.limit->black], count_, blackOfLink_[0]);
     if (Refine(job_.process->refinement, ofProcess) != 0) return -1;
     for (int ink = 0; ink < job_.destinationInks && !IsProcessFirst(); ++ink)
-      tables_.overprint.Print(added_[ink], printed[ink], count_);
+      tables_.overprint.Print(added_[ink], printed_[ink], count_);
   }
   return 0;
 }
 
-int Strip::PrintSpots(Printed printed) {
+int Strip::PrintSpots() {
   const Conversion::SpotRoad& road = *job_.spots;
   const bool isFirst = !job_.process && job_.directInks.empty();
   const std::vector<Plane> in = GetPlanes(road.inputs);
-  const LinkPixels pixels = Into(isFirst ? printed : added_.All(), in);
+  const LinkPixels pixels = Into(isFirst ? printed_ : added_.All(), in);
   const auto print = [&](const LinkPixels& part) {
     if (road.converter->Convert(part) != 0) return -1;
-    return isFirst ? 0 : PrintOver(printed, part);
+    return isFirst ? 0 : PrintOver(part);
   };
   const bool sharePaper = !job_.backgroundOfSpots.empty() && !isFirst;
   const bool printsPaper = std::ranges::count(road.white, 0) < std::ssize(road.white);
@@ -326,12 +325,12 @@ int Strip::PrintSpots(Printed printed) {
   return 0;
 }
 
-int Strip::PrintOver(Printed printed, const LinkPixels& added) const {
+int Strip::PrintOver(const LinkPixels& added) const {
   const std::size_t first = added.out[0] - added_[0];
   const std::vector<std::uint8_t>& paper = job_.backgroundOfSpots;
-  KeepBefore(printed, first, added.count);
+  KeepBefore(first, added.count);
   for (int ink = 0; ink < job_.destinationInks; ++ink) {
-    std::uint8_t* const under = printed[ink] + first;
+    std::uint8_t* const under = printed_[ink] + first;
     if (paper.empty())
       tables_.overprint.Print(added.out[ink], under, added.count);
     else
@@ -339,16 +338,16 @@ int Strip::PrintOver(Printed printed, const LinkPixels& added) const {
                         added.count);
   }
   if (paper.empty()) return 0;
-  return HasLayers() ? TakeOutPaperUnderAdded(printed, Under::page, first, added.count)
-                     : TakeOutPaper(printed, first, added.count);
+  return HasLayers() ? TakeOutPaperUnderAdded(Under::page, first, added.count)
+                     : TakeOutPaper(first, added.count);
 }
 
-void Strip::KeepBefore(Printed printed, std::size_t first, std::size_t count) const {
+void Strip::KeepBefore(std::size_t first, std::size_t count) const {
   for (std::size_t ink = 0; ink < before_.All().size(); ++ink)
-    std::copy_n(printed[ink] + first, count, before_[ink] + first);
+    std::copy_n(printed_[ink] + first, count, before_[ink] + first);
 }
 
-int Strip::TakeOutPaperUnderAdded(Printed printed, Under under, std::size_t first, std::size_t count) const {
+int Strip::TakeOutPaperUnderAdded(Under under, std::size_t first, std::size_t count) const {
   // The page doesn't tell what lies where others were printed before, too.
   const Planes page(job_.process->inputs.size(), count), others(1, count, 0);
   for (const auto& ink : job_.directInks) AddInk(inputs_[ink.input] + first, others[0], count);
@@ -365,17 +364,17 @@ int Strip::TakeOutPaperUnderAdded(Printed printed, Under under, std::size_t firs
   for (int ink = 0; ink < job_.destinationInks; ++ink) {
     layers.before.push_back(before_[ink] + first);
     layers.added.push_back(added_[ink] + first);
-    inks.push_back(printed[ink] + first);
+    inks.push_back(printed_[ink] + first);
   }
   return job_.paperUnderOthers->TakeOut(layers, inks, count) ? 0 : -1;
 }
 
-int Strip::TakeOutPaper(Printed printed, std::size_t first, std::size_t count) const {
+int Strip::TakeOutPaper(std::size_t first, std::size_t count) const {
   std::vector<Plane> lacking;
   std::vector<std::uint8_t*> inks;
   for (int ink = 0; job_.paperUnderOthers && ink < job_.destinationInks; ++ink) {
     lacking.push_back(lacking_[ink] + first);
-    inks.push_back(printed[ink] + first);
+    inks.push_back(printed_[ink] + first);
   }
   return inks.empty() || job_.paperUnderOthers->TakeOut(lacking, inks, count) ? 0 : -1;
 }
@@ -385,9 +384,7 @@ int Strip::TakeOutPaper(Printed printed, std::size_t first, std::size_t count) c
 int Strip::PrintOpaqueInks() {
   std::vector<Plane> inks;
   for (const auto& ink : job_.opaqueInks) inks.push_back(inputs_[ink.input]);
-  Samples samples = FindInk(inks, 0);
-  if (samples.first == count_) return 0;
-  for (; samples.first < count_; samples = FindInk(inks, samples.end))
+  for (Samples samples = FindInk(inks, 0); samples.first < count_; samples = FindInk(inks, samples.end))
     if (PrintOpaqueInks(inks, samples) != 0) return -1;
   return 0;
 }
@@ -402,7 +399,7 @@ int Strip::PrintOpaqueInks(std::vector<Plane> inks, Samples samples) {
       if (job_.opaqueInks[i].coversPaper) Cover(inks[i], covered_[0], count);
   }
   if (hasLayers) {
-    KeepBefore(printed_, samples.first, count);
+    KeepBefore(samples.first, count);
     for (int ink = 0; ink < job_.destinationInks; ++ink)
       std::memset(added_[ink] + samples.first, job_.background[ink], count);
   }
@@ -419,8 +416,8 @@ int Strip::PrintOpaqueInks(std::vector<Plane> inks, Samples samples) {
     if (hasLayers && channel < job_.destinationInks) print(added_[channel] + samples.first, lackingOver_[0]);
   }
   if (hasLayers)
-    return TakeOutPaperUnderAdded(printed_, job_.spots ? Under::others : Under::page, samples.first, count);
-  return hasPaper ? TakeOutPaper(printed_, samples.first, count) : 0;
+    return TakeOutPaperUnderAdded(job_.spots ? Under::others : Under::page, samples.first, count);
+  return hasPaper ? TakeOutPaper(samples.first, count) : 0;
 }
 
 void Strip::PrintExtraInks() {
