@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "devicelink/link_pixels.h"
+#include "platform/parallel/parallel_for.h"
 #include "strategy/job/conversion.h"
 #include "strategy/job/conversion_strips.h"
 
@@ -32,22 +33,30 @@ int ConvertSome(const Conversion& job, const LinkPixels& pixels, const std::vect
   return 0;
 }
 
-int ConvertWithHidingInks(const Conversion& job, const LinkPixels& pixels, const std::stop_token& end) {
-  constexpr std::size_t kBlock = 16 * kStrip;
-  for (std::size_t first = 0; first < pixels.count; first += kBlock) {
-    const PartOfPixels part(pixels, first, std::min(first + kBlock, pixels.count));
-    const LinkPixels& block = part.Get();
-    std::vector<std::size_t> with, without;
-    for (std::size_t i = 0; i < block.count; ++i) {
-      const auto prints = [&](int input) {
-        return block.in[input][static_cast<std::ptrdiff_t>(i) * block.inStep] != job.encoding.inNoInk;
-      };
-      (std::ranges::any_of(job.hidingInks, prints) ? with : without).push_back(i);
-    }
-    if (ConvertSome(*job.withoutThem, block, without, end) != 0 || ConvertSome(job, block, with, end) != 0)
-      return -1;
+// The pixels with inks that hide others, and then those without.
+int ConvertApart(const Conversion& job, const LinkPixels& pixels, const std::stop_token& end) {
+  std::vector<std::size_t> with, without;
+  for (std::size_t i = 0; i < pixels.count; ++i) {
+    const auto prints = [&](int input) {
+      return pixels.in[input][static_cast<std::ptrdiff_t>(i) * pixels.inStep] != job.encoding.inNoInk;
+    };
+    (std::ranges::any_of(job.hidingInks, prints) ? with : without).push_back(i);
   }
-  return 0;
+  return ConvertSome(job, pixels, with, end) == 0 ? ConvertSome(*job.withoutThem, pixels, without, end) : -1;
+}
+
+int ConvertWithHidingInks(const Conversion& job, const LinkPixels& pixels, const std::stop_token& end) {
+  constexpr std::size_t kBlock = 4 * kStrip;
+  constexpr int kThreshold = 2;  // fewer blocks are not worth waking other threads
+  return TQor::ParallelFor(
+      [&](std::int32_t first, std::int32_t last) {
+        for (std::size_t at = first * kBlock; at < std::min(last * kBlock, pixels.count); at += kBlock) {
+          const PartOfPixels block(pixels, at, std::min(at + kBlock, pixels.count));
+          if (ConvertApart(job, block.Get(), end) != 0) return -1;
+        }
+        return 0;
+      },
+      static_cast<std::int32_t>((pixels.count + kBlock - 1) / kBlock), kThreshold);
 }
 
 }  // namespace
