@@ -35,7 +35,7 @@ void TColTransf::SetName(std::string_view name) {
 void TColTransf::Discard(Derived also) {
   ++changes_;
   referencedInks_.reset();
-  renewedValues_.clear();
+  madeValues_ = {};
   // Proofs match the solids of spot inks by all their settings.
   if (also >= kSimulations || IsProof()) links_.spots.reset();
   if (links_.spots) links_.spots->onInks.clear();

@@ -188,11 +188,13 @@ std::shared_ptr<InkConverter> ConversionSetup::GetConverterOn(const Input& groun
   settings.source = names.source;
   settings.destination = names.destination;
   // Solids print as the strategy finds them, which may be anew: the ground's settings would lead elsewhere.
-  for (AdvOptItem& item : settings.items)
+  for (AdvOptItem& item : settings.items) {
+    item = item.AsPrinted(converter_.GetType());
     if (auto values = item.UsesValues() ? converter_.AdvItemGetValues(item) : std::nullopt) {
       converter_.SetValues(item, *std::move(values));
-      item.madeOf = {};
+      item.madeBy = TQor::ColTransfInkOption::Default;
     }
+  }
   // A cached link was made for the other ground, and a named one tells the intent.
   if (settings.linkPolicy == TQor::ColTransfDeviceLinkPolicy::Cached || isPrinted) {
     settings.linkPolicy = TQor::ColTransfDeviceLinkPolicy::FromSettings;
