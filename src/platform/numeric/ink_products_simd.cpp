@@ -18,8 +18,8 @@
 #define TQOR_INK_PRODUCTS_ONCE
 
 // Pixels on their way: FindCorners places them on the grids. MixCorners finds the factors of process inks
-// there, unless a table has them. MixFactors and PassLayer find the factors beneath the last spot inks,
-// SumProducts multiplies them with those of these inks, ToLab makes colours of the sums.
+// there, unless a table has them. MixFactors interpolates these, SumProducts multiplies them with the
+// interpolated ones of spot inks, ToLab makes colours of the sums.
 struct InkProductsKernel {
   static constexpr std::size_t kBlock = 256;
   static constexpr int kFactors = InkProducts::kFactors, kHalf = InkProducts::kHalf;
