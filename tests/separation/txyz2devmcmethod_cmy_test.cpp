@@ -16,7 +16,7 @@ TEST_F(ManyInks, KeepCyanMagentaAndYellowNextToWhatTheyReach) {
     for (double further = 0; further <= kFurther; further += kStep) {
       const double larger = 1 + further / chroma;
       const Colour colour{reached[0], larger * reached[1], larger * reached[2]};
-      const Inks found = Find(method_, colour, {.blackValue = 1, .cmyFirst = true, .vividOfOthers = 0});
+      const Inks found = Find(method_, colour, {.blackValue = 1, .cmyFirst = true});
       for (std::size_t ink = 0; ink < found.size(); ++ink)
         EXPECT_NEAR(found[ink], before[ink], 0.3) << ink << " at " << further;
       EXPECT_LT(Difference(Print(method_, found), colour), further + 0.2);
