@@ -308,7 +308,6 @@ double LinkPipeline::Conversion::BlackOfSet(ColorIn lab) const {
 bool LinkPipeline::Conversion::FindInks(ColorIn lab, std::span<const double> source,
                                         std::span<double> device) {
   separation_.map.blackValue = BlackFor(lab, source);
-  if (separation_.map.cmyFirst) separation_.map.vividOfOthers = stages_.processes->FindVividOfOthers(lab);
   double distance = 0;
   return separation_.FindInks(lab, device, distance);
 }

@@ -312,6 +312,18 @@ TEST_F(SpotInksOfJobs, EmptyPlatesBetweenProcessInksChangeNothing) {
             1);
 }
 
+// The press has inks like them, which may print no more of the page for that.
+TEST_F(SpotInksOfJobs, PhotographsPrintTheSameBesideEmptyPlatesOfVividInks) {
+  const auto inks = library->Get()->GetInkDatabase();
+  for (const ColTransfType type : kAllKinds) {
+    const auto strategy = New(type, RenderingIntent::Relative, kUncoated, "CMYKOGV_ClassicColors");
+    for (const std::array lab : {std::array{30.0, 45.0, -50.0}, std::array{55.0, -65.0, 30.0}})
+      EXPECT_EQ(
+          FindTrace(*strategy, TProcLink::Use::images, ProcessInks(), {inks->NewColorInk("lab", lab, 0)}), 0)
+          << static_cast<int>(type) << ' ' << lab[0];
+  }
+}
+
 TEST_F(SpotInksOfJobs, MoreSpotInksThanAProcessCanHaveAreRefused) {
   const auto strategy = New(ColTransfType::Classic);
   EXPECT_EQ(strategy->InitConvert({.inks = Inks(65, Spot("Brick"))}), -1);
