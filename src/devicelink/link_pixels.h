@@ -1,6 +1,5 @@
 #pragma once
 
-#include <array>
 #include <cstddef>
 #include <cstdint>
 #include <functional>
@@ -58,9 +57,8 @@ class PartOfPixels {
   const LinkPixels& Get() const { return pixels_; }
 
  private:
-  static constexpr std::size_t kMostInks = 64;
-  std::array<const std::uint8_t*, kMostInks> in_;
-  std::array<std::uint8_t*, kMostInks> out_;
+  std::vector<const std::uint8_t*> in_;
+  std::vector<std::uint8_t*> out_;
   LinkPixels pixels_;
 };
 
