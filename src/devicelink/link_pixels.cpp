@@ -14,10 +14,10 @@ constexpr std::size_t kBlock = 4096;
 // Fewer blocks than these are not worth waking other threads.
 constexpr int kThreshold = 8;
 
-template <class Byte>
-std::vector<Byte*> Shift(std::span<Byte* const> planes, std::ptrdiff_t offset) {
-  std::vector<Byte*> shifted(planes.begin(), planes.end());
-  for (Byte*& plane : shifted)
+template <class Planes>
+Planes& Shift(const auto& planes, std::ptrdiff_t offset, Planes& shifted) {
+  shifted.assign(planes.begin(), planes.end());
+  for (auto& plane : shifted)
     if (plane) plane += offset;
   return shifted;
 }
@@ -50,11 +50,9 @@ bool HaveRoom(std::span<Byte* const> planes, std::ptrdiff_t step, std::size_t co
 }  // namespace
 
 PartOfPixels::PartOfPixels(const LinkPixels& all, std::size_t first, std::size_t end)
-    : in_(Shift(all.in, static_cast<std::ptrdiff_t>(first) * all.inStep)),
-      out_(Shift(all.out, static_cast<std::ptrdiff_t>(first) * all.outStep)),
-      pixels_{.in = in_,
+    : pixels_{.in = Shift(all.in, static_cast<std::ptrdiff_t>(first) * all.inStep, in_),
               .inStep = all.inStep,
-              .out = out_,
+              .out = Shift(all.out, static_cast<std::ptrdiff_t>(first) * all.outStep, out_),
               .outStep = all.outStep,
               .count = end - first,
               .end = all.end} {}

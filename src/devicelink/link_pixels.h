@@ -1,8 +1,10 @@
 #pragma once
 
+#include <array>
 #include <cstddef>
 #include <cstdint>
 #include <functional>
+#include <memory_resource>
 #include <span>
 #include <stop_token>
 #include <vector>
@@ -57,8 +59,11 @@ class PartOfPixels {
   const LinkPixels& Get() const { return pixels_; }
 
  private:
-  std::vector<const std::uint8_t*> in_;
-  std::vector<std::uint8_t*> out_;
+  // The heap would take longer than few pixels do. Only many planes need it.
+  std::array<std::byte, 512> room_;
+  std::pmr::monotonic_buffer_resource memory_{room_.data(), room_.size()};
+  std::pmr::vector<const std::uint8_t*> in_{&memory_};
+  std::pmr::vector<std::uint8_t*> out_{&memory_};
   LinkPixels pixels_;
 };
 
