@@ -76,18 +76,15 @@ class SampleConverter : public LinkConverter {
 
   int Convert(const LinkPixels& pixels) const override {
     const LinkSample sample = way_.MakeSample();
-    std::vector<std::uint8_t> in(pixels.in.size()), out(pixels.out.size()), before;
+    std::vector<std::uint8_t> in(pixels.in.size()), out(pixels.out.size());
     std::vector<double> device(in.size()), printed(out.size());
     for (std::size_t i = 0; i < pixels.count; ++i) {
       const auto at = static_cast<std::ptrdiff_t>(i);
       for (std::size_t ink = 0; ink < in.size(); ++ink)
         in[ink] = std::clamp(pixels.in[ink][at * pixels.inStep], lowest_, highest_);
-      if (in != before) {
-        source_->BytesToDevice(in, encoding_.inNoInk, encoding_.inSolid, device);
-        if (sample(device, printed, nullptr) != 0) return -1;
-        destination_->DeviceToBytes(printed, encoding_.outNoInk, encoding_.outSolid, out);
-        before = in;
-      }
+      source_->BytesToDevice(in, encoding_.inNoInk, encoding_.inSolid, device);
+      if (sample(device, printed, nullptr) != 0) return -1;
+      destination_->DeviceToBytes(printed, encoding_.outNoInk, encoding_.outSolid, out);
       for (std::size_t ink = 0; ink < out.size(); ++ink)
         if (pixels.out[ink]) pixels.out[ink][at * pixels.outStep] = out[ink];
     }
