@@ -1,10 +1,9 @@
 #pragma once
 
-#include <array>
+#include <boost/container/small_vector.hpp>
 #include <cstddef>
 #include <cstdint>
 #include <functional>
-#include <memory_resource>
 #include <span>
 #include <stop_token>
 #include <vector>
@@ -60,10 +59,8 @@ class PartOfPixels {
 
  private:
   // The heap would take longer than few pixels do. Only many planes need it.
-  std::array<std::byte, 512> room_;
-  std::pmr::monotonic_buffer_resource memory_{room_.data(), room_.size()};
-  std::pmr::vector<const std::uint8_t*> in_{&memory_};
-  std::pmr::vector<std::uint8_t*> out_{&memory_};
+  boost::container::small_vector<const std::uint8_t*, 32> in_;
+  boost::container::small_vector<std::uint8_t*, 32> out_;
   LinkPixels pixels_;
 };
 
