@@ -2,6 +2,7 @@
 
 #include "devicelink/table/tproc_link_dirty.h"
 #include "devicelink/tproc_link_fac.h"
+#include "devicelink/unified/tproc_link_unified.h"
 #include "ink/database/tinkdatabase.h"
 #include "ink/tbackground.h"
 #include "ink/tprocink.h"
@@ -66,9 +67,6 @@ bool ConversionSetup::AddSpotLinks() {
     wanted.inks.push_back(input.curve.spotInk = ink.onPaper);
   }
   if (inputs.empty()) return true;
-  if (inputs.size() > kMostInks)
-    return Fail("A job converts no more than " + std::to_string(kMostInks) + " spot inks, and this one has " +
-                std::to_string(inputs.size()));
 
   const auto process = converter_.GetLibrary()->GetProcFac()->MakeProc(wanted);
   if (!process) return Fail("Error creating source profile for spot color conversion");
@@ -102,5 +100,7 @@ std::shared_ptr<TProcLink> ConversionSetup::MakeSpotLink(const std::shared_ptr<T
   if (!wanted) return nullptr;
   for (const auto& link : spots_->links)
     if (link->GetProcLinkPar().DoesTheSameAs(*wanted)) return link;
+  if (process->GetNrInks() > TProcLinkUnified::GetMaxInks())
+    return std::make_shared<TProcLink>(std::move(*wanted));
   return std::make_shared<TProcLinkDirty>(std::move(*wanted));
 }
