@@ -36,9 +36,8 @@ class Filler {
       : table_(table),
         source_(source, layout),
         destination_(destination),
-        layout_(layout),
         colours_(colours),
-        printed_(table.outputs - layout.hasQuality) {}
+        printed_(table.outputs) {}
 
   int Fill(int first, int end) const {
     constexpr int kAtOnce = 256;
@@ -65,14 +64,10 @@ class Filler {
     std::span<const double> rest = colours;
     for (std::uint8_t* const bytes : vertices) {
       std::ranges::fill(printed, 1.0);
-      double quality = 0;
-      if (sample.convert(rest.first(source_.CountInks()), printed, layout_.hasQuality ? &quality : nullptr) ==
-          -1)
-        return false;
+      if (sample.convert(rest.first(source_.CountInks()), printed, nullptr) == -1) return false;
       rest = rest.subspan(source_.CountInks());
       destination_.DeviceToBytes(printed, 0, 255, out);
       std::copy_n(out.begin(), printed_, bytes);
-      if (layout_.hasQuality) bytes[printed_] = DifferenceToByte(std::abs(quality));
     }
     return true;
   }
@@ -80,7 +75,6 @@ class Filler {
   md_tetrab& table_;
   const SourceOfTable source_;
   const TProc& destination_;
-  const TableLayout& layout_;
   const TableColours& colours_;
   const int printed_;  // inks that the table gives
 };
@@ -105,8 +99,6 @@ void SourceOfTable::Find(std::span<const double> bytes, std::span<double> device
     device[ink] = std::lerp(solid_[ink], noInk_[ink], power_ == 1 ? share : std::pow(share, power_));
   }
 }
-
-std::uint8_t DifferenceToByte(double difference) { return ToByte(kBytesOfDifference * difference); }
 
 TableColours::TableColours(std::shared_ptr<const LinkPipeline> pipeline)
     : makeSample_([pipeline] { return pipeline->MakeSampleInOrder(); }), isParallel_(true) {
@@ -187,8 +179,7 @@ std::unique_ptr<md_tetrab> SampleTable(const TProc& source, const TProc& destina
                                        const TableLayout& layout, const TableColours& colours,
                                        TableProgress& progress) {
   const int outputs = layout.outputs ? layout.outputs : destination.GetNrInks();
-  auto table =
-      md_tetrab_new(CountInputsOf(layout, source.GetNrInks()), outputs + layout.hasQuality, layout.points);
+  auto table = md_tetrab_new(CountInputsOf(layout, source.GetNrInks()), outputs, layout.points);
   if (!table) return nullptr;
   const Filler filler(*table, source, destination, layout, colours);
   const auto fill = [&](int first, int end) { return filler.Fill(first, end); };

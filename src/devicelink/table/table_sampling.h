@@ -19,10 +19,6 @@
 // Colours of more inks are converted in groups of them, or one by one.
 inline constexpr int kMostInksOfTable = 7;
 
-// By how much a colour is missed, as tables tell it. Larger differences are all the same.
-inline constexpr double kBytesOfDifference = 4;
-std::uint8_t DifferenceToByte(double difference);
-
 // What each byte is turned into.
 using ByteCurve = std::array<std::uint8_t, 256>;
 ByteCurve Join(const ByteCurve& first, const ByteCurve& second);
@@ -86,8 +82,6 @@ struct TableLayout {
   // For each ink of the source the number of its input, or how it is held. Empty: all inks in their order.
   std::vector<int> inputs{};
   int outputs = 0;  // so many inks of the destination; 0: all
-  // One more output: by how much the printed colour misses the one asked for, rounded down.
-  bool hasQuality = false;
   InputScale scale{};
 };
 
