@@ -28,6 +28,8 @@ bool TProcLinkDirty::IsNeededFor(const TProcLinkPar& par) {
 
 std::shared_ptr<const LinkConverter> TProcLinkDirty::ComputeTables() {
   const TProcLinkPar& par = GetProcLinkPar();
+  // Images have their colours made later: this is where a host can stop its job.
+  if (!TableProgress(*this, GetProgress(), 1).Advance(0)) return nullptr;
   auto images = MakeImagesByColour(par, GetPipeline());
   // Of more inks than that takes, each colour is converted by itself.
   if (!images) return TProcLink::ComputeTables();

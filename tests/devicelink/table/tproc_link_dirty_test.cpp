@@ -231,6 +231,20 @@ TEST_F(CompositeLinks, PrintTheSameAfterJobsThatEndedEarly) {
   EXPECT_TRUE(Convert(*link, pixels) == Convert(*std::make_shared<TProcLinkDirty>(par), pixels));
 }
 
+TEST_F(CompositeLinks, LetHostsStopThem) {
+  const auto link = MakeLink(inks, 3);
+  TProcLink* told = nullptr;
+  {
+    const TProcLink::Listening listening(*link, [&](TProcLink* working, int, int) {
+      told = working;
+      return 1;
+    });
+    EXPECT_EQ(link->MakeAcceleration(), -1);
+  }
+  EXPECT_EQ(told, link.get());
+  EXPECT_EQ(link->MakeAcceleration(), 0);
+}
+
 // They print solid orange 27 off, and half of it much less.
 TEST_F(CompositeLinks, KeepToFourInksWithinTheTolerance) {
   constexpr int kPrinted = 7;
