@@ -23,7 +23,7 @@ std::vector<PartWithInks> FindParts(Planes inks, std::size_t count) {
   PartWithInks whole{0, count};
   std::vector<int> printing;
   for (int ink = 0; ink < std::ssize(inks); ++ink)
-    if (HasInk(inks[ink], count)) {
+    if (inks.size() <= 2 || HasInk(inks[ink], count)) {
       printing.push_back(ink);
       whole.Add(ink);
     }
@@ -53,42 +53,57 @@ PairsOfInks::PairsOfInks(std::shared_ptr<const LinkConverter> all, std::size_t i
     : all_(std::move(all)), inks_(inks), printedInks_(printedInks), pairs_(inks * inks) {}
 
 int PairsOfInks::Convert(const LinkPixels& pixels) const {
-  constexpr std::size_t kChunk = 4096;
-  ChunkOfPixels chunks(inks_, printedInks_, kChunk);
-  return chunks.ConvertAll(pixels, [&](const LinkPixels& chunk) {
-    for (const PartWithInks& part : FindParts(chunk.in, chunk.count)) {
-      const PartOfPixels some(chunk, part.first, part.end);
-      const LinkPixels& now = some.Get();
-      if (!part.isSimple) {
-        if (all_->Convert(now) != 0) return -1;
-        continue;
-      }
-      const Pair pair = Find(chunk.in, part, pixels.GetEnd());
-      if (!pair.table) return -1;
-      md_tetrab_interp(*pair.table, pair.planes.data(), 1, now.out.data(), 1, now.count);
+  if (pixels.inStep != 1) {
+    constexpr std::size_t kChunk = 4096;
+    ChunkOfPixels chunks(inks_, printedInks_, kChunk);
+    return chunks.ConvertAll(pixels, [this](const LinkPixels& chunk) { return Convert(chunk); });
+  }
+  for (const PartWithInks& part : FindParts(pixels.in, pixels.count)) {
+    const PartOfPixels some(pixels, part.first, part.end);
+    const LinkPixels& now = some.Get();
+    if (!part.isSimple) {
+      if (all_->Convert(now) != 0) return -1;
+      continue;
     }
-    return 0;
-  });
+    const Pair pair = Find(pixels.in, part, pixels.GetEnd());
+    if (!pair.table) return -1;
+    md_tetrab_interp(*pair.table, pair.planes.data(), 1, now.out.data(), now.outStep, now.count);
+  }
+  return 0;
 }
 
 PairsOfInks::Pair PairsOfInks::Find(Planes inks, const PartWithInks& part, const std::stop_token& end) const {
-  const int first = std::max(part.lowest, 0), second = std::max(part.highest, 0);
-  const auto* const table = pairs_[first * inks_ + second].Get(end, [&] { return Make(first, second, end); });
-  return {table ? table->get() : nullptr, {inks[first] + part.first, inks[second] + part.first}};
+  const std::size_t first = std::max(part.lowest, 0), second = std::max(part.highest, 0);
+  Pair pair{nullptr, {inks[first] + part.first, inks[second] + part.first}};
+  const auto meet = [&] {
+    std::uint8_t most = 0;
+    for (std::size_t i = 0; i < part.end - part.first; ++i)
+      most = std::max(most, std::min(pair.planes[0][i], pair.planes[1][i]));
+    return most > 0;
+  };
+  auto* table = &pairs_[first * inks_ + second];
+  const bool isWhole = first == second || table->IsMade() || meet();
+  if (!isWhole) table = &pairs_[second * inks_ + first];
+  const auto* const made = table->Get(end, [&] { return Make(first, second, isWhole, end); });
+  if (made) pair.table = made->get();
+  return pair;
 }
 
-std::unique_ptr<md_tetrab> PairsOfInks::Make(int first, int second, const std::stop_token& end) const {
+std::unique_ptr<md_tetrab> PairsOfInks::Make(std::size_t first, std::size_t second, bool isWhole,
+                                             const std::stop_token& end) const {
   constexpr std::uint8_t kNone[256]{};
   bool isDone = true;
   const auto convert = [&](const auto* const* in, auto* const* out, std::ptrdiff_t outStep) {
     std::vector<const std::uint8_t*> inks(inks_, kNone);
     inks[first] = in[0];
     if (second != first) inks[second] = in[1];
+    // Only the first one of a row with the second ink is without the other.
+    const bool isRow = isWhole || *in[1] == 0;
     isDone = isDone && all_->Convert({.in = inks,
                                       .inStep = 1,
                                       .out = {out, printedInks_},
                                       .outStep = outStep,
-                                      .count = 256,
+                                      .count = isRow ? std::size_t{256} : 1,
                                       .end = &end}) == 0;
   };
   auto pair = md_tetrab_of_pairs(first == second ? 1 : 2, static_cast<int>(printedInks_), convert);

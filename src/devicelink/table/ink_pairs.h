@@ -45,10 +45,13 @@ class PairsOfInks : public LinkConverter {
             const std::stop_token& end) const;
 
  private:
-  std::unique_ptr<md_tetrab> Make(int first, int second, const std::stop_token& end) const;
+  // Whole, or for pixels without both.
+  std::unique_ptr<md_tetrab> Make(std::size_t first, std::size_t second, bool isWhole,
+                                  const std::stop_token& end) const;
 
   const std::shared_ptr<const LinkConverter> all_;
   const std::size_t inks_, printedInks_;
-  // For the first ink and the second one, which is the same for one alone.
+  // Rows for the first ink, with a table for each second one. The other way round it is for pixels that don't
+  // have both: most pages have few overprints.
   mutable std::vector<MadeOnce<std::unique_ptr<md_tetrab>>> pairs_;
 };
