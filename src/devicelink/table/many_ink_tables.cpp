@@ -374,34 +374,22 @@ const ManyInkTables* ManyInkConverter::GetTables() const {
   return tables_.get();
 }
 
-// Those of the caller, and of a source that is colour.
-struct ManyInkConverter::Curves {
-  Curves(const ManyInkConverter& converter, int inputs)
-      : encoding(converter.encoding_),
-        ofInputs(inputs, encoding.in),
-        out(converter.inks_, encoding.out.data()) {
-    for (std::size_t input = 0; input < converter.scaleCurves_.size(); ++input)
-      ofInputs[input] = Join(encoding.in, converter.scaleCurves_[input]);
-    for (const ByteCurve& curve : ofInputs) in.push_back(curve.data());
-  }
-  Curves(const Curves&) = delete;
-
-  const EncodingCurves encoding;
-  std::vector<ByteCurve> ofInputs;
-  std::vector<const std::uint8_t*> in{}, out;
-};
-
 ManyInkConverter::ManyInkConverter(MakeTablesOnce makeTables, const TProcLinkPar& par,
                                    std::shared_ptr<const LinkPipeline> pipeline, const TableLayout& layout)
     : ManyInkConverter(par, nullptr, std::move(makeTables), {}) {
-  const Curves curves(*this, layout.inputs.empty() ? par.source->GetNrInks() : CountInputs(layout.inputs));
-  growing_ = std::make_shared<const GrowingTable>(par, layout, std::move(pipeline), curves.in, curves.out);
+  growing_ = std::make_shared<const GrowingTable>(par, layout, std::move(pipeline));
 }
 
 ManyInkConverter::Table ManyInkConverter::MakeTable(const ManyInkTables& tables) const {
   const md_tetrab& first = tables.all.front();
-  const Curves curves(*this, first.inputs);
-  const auto &in = curves.in, &out = curves.out;
+  // Those of the caller, and of a source that is colour.
+  const EncodingCurves caller(encoding_);
+  std::vector<ByteCurve> ofInputs(first.inputs, caller.in);
+  for (std::size_t input = 0; input < scaleCurves_.size(); ++input)
+    ofInputs[input] = Join(caller.in, scaleCurves_[input]);
+  std::vector<const std::uint8_t*> in;
+  for (const ByteCurve& curve : ofInputs) in.push_back(curve.data());
+  const std::vector out(inks_, caller.out.data());
   if (tables.groups.empty()) {
     const auto table = std::make_shared<md_tetrab>(first);
     md_tetrab_LUT(*table, in, out);

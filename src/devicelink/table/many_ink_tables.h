@@ -57,7 +57,6 @@ class ManyInkConverter : public LinkConverter {
   // False when a colour fails or the job ends.
   using Table = std::function<bool(const LinkPixels& pixels)>;
   Table MakeTable(const ManyInkTables& tables) const;
-  struct Curves;
 
   const MakeTablesOnce makeTables_;
   mutable std::once_flag areTablesMade_;

@@ -17,10 +17,6 @@ std::uint8_t ToByte(double value) {
   return static_cast<std::uint8_t>(std::clamp(std::round(value), 0.0, 255.0));
 }
 
-int CountInputsOf(const TableLayout& layout, int inks) {
-  return layout.inputs.empty() ? inks : CountInputs(layout.inputs);
-}
-
 // All inks of a process at the same byte of ink.
 std::vector<double> DeviceOf(const TProc& proc, int byte) {
   std::vector<double> device(proc.GetNrInks());
@@ -85,6 +81,10 @@ int CountInputs(const std::vector<int>& inputs) {
   return static_cast<int>(std::ranges::count_if(inputs, [](int input) { return input >= 0; }));
 }
 
+int CountInputs(const TableLayout& layout, int inks) {
+  return layout.inputs.empty() ? inks : CountInputs(layout.inputs);
+}
+
 SourceOfTable::SourceOfTable(const TProc& source, const TableLayout& layout)
     : inputs_(layout.inputs),
       power_(layout.scale.power),
@@ -146,7 +146,7 @@ std::vector<ByteCurve> MakeInputCurves(const TProc& source, const InputScale& sc
 
 std::size_t CountVertices(const TableLayout& layout, int inks) {
   std::size_t vertices = 1;
-  for (int input = CountInputsOf(layout, inks); input > 0; --input) vertices *= layout.points;
+  for (int input = CountInputs(layout, inks); input > 0; --input) vertices *= layout.points;
   return vertices;
 }
 
@@ -179,7 +179,7 @@ std::unique_ptr<md_tetrab> SampleTable(const TProc& source, const TProc& destina
                                        const TableLayout& layout, const TableColours& colours,
                                        TableProgress& progress) {
   const int outputs = layout.outputs ? layout.outputs : destination.GetNrInks();
-  auto table = md_tetrab_new(CountInputsOf(layout, source.GetNrInks()), outputs, layout.points);
+  auto table = md_tetrab_new(CountInputs(layout, source.GetNrInks()), outputs, layout.points);
   if (!table) return nullptr;
   const Filler filler(*table, source, destination, layout, colours);
   const auto fill = [&](int first, int end) { return filler.Fill(first, end); };

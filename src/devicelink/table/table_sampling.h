@@ -86,6 +86,8 @@ struct TableLayout {
 };
 
 int CountInputs(const std::vector<int>& inputs);
+// For so many inks of the source.
+int CountInputs(const TableLayout& layout, int inks);
 
 // What the places on a table stand for.
 class SourceOfTable {

@@ -82,10 +82,7 @@ class JoinedLinks : public LinkConverter {
 
 std::shared_ptr<const LinkConverter> JoinLinks(const std::shared_ptr<const LinkConverter>& process,
                                                const std::shared_ptr<const LinkConverter>& spots) {
-  const Table first = std::dynamic_pointer_cast<const LinkTable>(process),
-              ofOneInk = std::dynamic_pointer_cast<const LinkTable>(spots);
+  auto first = std::dynamic_pointer_cast<const LinkTable>(process);
   auto pairs = std::dynamic_pointer_cast<const PairsOfInks>(spots);
-  if (ofOneInk && ofOneInk->GetTableAlone() && ofOneInk->CountInputs() == 1)
-    pairs = std::make_shared<PairsOfInks>(ofOneInk, 1, ofOneInk->GetTableAlone()->outputs);
-  return first && pairs ? std::make_shared<JoinedLinks>(first, std::move(pairs)) : nullptr;
+  return first && pairs ? std::make_shared<JoinedLinks>(std::move(first), std::move(pairs)) : nullptr;
 }
