@@ -34,7 +34,8 @@ int main(int argc, char** argv) {
     std::fflush(stdout);
     if (runs == 1 && run.difference.empty()) Show(run);
     if (run.difference.empty() || differences++ > 0) continue;
-    Show(TwinSites::Do(seed, TwinSites::Shorten(seed, operations)));
+    const TwinSites::Run shortest = TwinSites::Do(seed, TwinSites::Shorten(seed, operations));
+    Show(shortest.difference.empty() ? run : shortest);  // it can depend on the clock
   }
   return differences == 0 ? 0 : 1;
 }

@@ -65,8 +65,8 @@ class LibraryObject {
     bool isInEveryLibrary = false;  // of that name, whatever it holds
   };
   virtual Origin GetOrigin() const { return {}; }
-  // Of the shared object when both were equal last, milliseconds since 1970. -1 for what is no copy.
-  virtual std::int64_t GetDateOfShared() const { return -1; }
+  // Of the shared object when both were equal last, milliseconds since 1970. Nothing for what is no copy.
+  virtual std::optional<std::int64_t> GetDateOfShared() const { return std::nullopt; }
 
   virtual std::vector<ObjectUser> GetUsers() const { return {}; }
 

@@ -41,7 +41,7 @@ struct ReferencedObject {
   // The content that was published or downloaded last, and the date of the local object then.
   std::string cloudHash{};
   std::int64_t cloudLastModificationDate = -1;
-  // Of the shared object of which that was a copy, as its repository dates it.
+  // Of the shared object of which that was a copy, or with which it came, as its repository dates it.
   std::int64_t cloudObjectDate = -1;
   // Of an ink book: nobody needs to look at its inks before the book changes.
   bool allReferencedObjectsAreUnchanged = false;

@@ -68,9 +68,9 @@ void SharedObject::Describe(ReferencedObjectInfo& info) const {
   info.cloudObjectStateNr = static_cast<std::int32_t>(copy->objectStateNr);
 }
 
-std::int64_t SharedObject::GetDateOfShared() const {
+std::optional<std::int64_t> SharedObject::GetDateOfShared() const {
   const Record copy = GetCopy();
-  return copy ? copy->lastUploaded : -1;
+  return copy ? std::optional(copy->lastUploaded) : std::nullopt;
 }
 
 // ---- copies in the library ----

@@ -39,7 +39,7 @@ class SharedObject : public LibraryObject {
   bool Exists() const { return exists_; }
   void Describe(ReferencedObjectInfo& info) const override;  // of which shared object it is a copy
   Origin GetOrigin() const override { return {.isCopy = GetCopy() != nullptr}; }
-  std::int64_t GetDateOfShared() const override;
+  std::optional<std::int64_t> GetDateOfShared() const override;
 
   // What it depends on; null without a record.
   std::shared_ptr<TReferencedObjectsVersionInfo> LoadRecord() const;

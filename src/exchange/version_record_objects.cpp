@@ -84,7 +84,7 @@ void Record::UpdateProperties() {
     ReferencedObjectInfo& info = object.info;
     if (const auto found = LibraryObject::Find(*library_, info)) {
       found->Describe(info);
-      object.cloudObjectDate = found->GetDateOfShared();
+      object.cloudObjectDate = found->GetDateOfShared().value_or(object.cloudObjectDate);
     }
     if (info.type != ReferencedObjectType::InkBook) continue;
     const bool isSent = info.subType != ReferencedObjectSubType::ColourLibraryInkBook;

@@ -1,5 +1,8 @@
 #include <gmock/gmock.h>
 
+#include "cloud/cloud_metadata.h"
+#include "cloud/cloud_names.h"
+#include "cloud/queries.h"
 #include "exchange/site.h"
 #include "ink/database/tinkdatabase.h"
 #include "strategy/tcoltransf_fac.h"
@@ -190,5 +193,36 @@ TEST_F(EditedNeeds, CanBePublishedOnceTheyAreCopies) {
     EXPECT_EQ(refused.first, DownloadResult::LocalStoreFailed);
     EXPECT_THAT(refused.second, testing::HasSubstr("others may have published theirs"));
     EXPECT_FALSE(late.Share(key)->GetCopy());
+  }
+}
+
+TEST_F(EditedNeeds, FollowTheRepositoryWhereTheStrategyWasPublishedFromACopy) {
+  const Site::Key& user = users[0];
+  const auto repository =
+      cloud.As(cloud.northPeople[Cloud::Role::Users]).GetRepoAPI(cloud.north.repositoryId);
+  int number = 1;
+  for (const Need& need : Needs()) {
+    if (need.type == ColorObjectType::ReferenceCurve) continue;  // the strategy does without it
+    SCOPED_TRACE(need.name);
+    const SampleCopy tree("/dev/shm");
+    const Site site(cloud, cloud.traveller, tree.root);
+    ASSERT_EQ(site.Download(user).first, DownloadResult::Success);
+    site.SetEditRights(user);
+    auto& strategies = *site.Library().GetColTransfFac();
+    const auto strategy = strategies.GetColTransf(kStrategy, TColTransfFac::Share::copy);
+    ASSERT_EQ(strategies.SaveColTransf(strategy, kStrategy, TColTransfFac::Existing::replace), 0);
+    ASSERT_EQ(site.PublishChanges(user), std::pair(PublishChangesResult::Success, std::string()));
+    ASSERT_TRUE(site.IsUpToDate(user));
+
+    const Site::Key key{need.name, need.type, cloud.north};
+    const std::int64_t before = here.Share(key)->GetCopy()->lastUploaded;
+    ASSERT_TRUE(need.edit(here, ++number));
+    ASSERT_EQ(here.PublishChanges(key).first, PublishChangesResult::Success);
+    // By somebody whose clock is behind.
+    const auto path = TQor::Cloud::ColorObjectPath(key.name, key.type);
+    ASSERT_EQ((*repository.SetProperty(path, TQor::Cloud::DateProperty(before + 1)))().status(), 200);
+    EXPECT_FALSE(site.IsUpToDate(user));
+    EXPECT_EQ(site.DownloadChanges(user), std::pair(DownloadResult::Success, std::string()));
+    EXPECT_EQ(need.content(site), need.content(here));
   }
 }
