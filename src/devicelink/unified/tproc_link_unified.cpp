@@ -95,7 +95,7 @@ std::shared_ptr<UnifiedTables> TProcLinkUnified::MakeTables(UnifiedGrid grid,
       std::move(grid), std::move(*colours),
       UnifiedTables::Settings{static_cast<std::size_t>(par.destination->GetNrInks()), par.encoding,
                               std::move(labToProc), std::move(byLabAndBlack), keepsLab,
-                              par.isUserDefined ? 0 : par.GetMostInk().GetBytes(), InkReduction(par)});
+                              par.isUserDefined ? std::nullopt : InkReduction::Make(par)});
 }
 
 std::shared_ptr<const LabToProcTable> TProcLinkUnified::FinishLabToProcTable(
@@ -190,8 +190,7 @@ std::shared_ptr<const LinkConverter> TProcLinkUnified::ComputeTablesOfColours() 
       UnifiedTables::Settings{.outputs = static_cast<std::size_t>(par.destination->GetNrInks()),
                               .encoding = par.encoding,
                               .labToProc = nullptr,
-                              .mostInk = par.GetMostInk().GetBytes(),
-                              .reduction = InkReduction(par),
+                              .reduction = InkReduction::Make(par),
                               .isExact = true});
   return AddSolidCorrection(*tables) ? tables : nullptr;
 }
