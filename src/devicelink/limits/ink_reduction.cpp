@@ -19,17 +19,6 @@ InkReduction::InkReduction(const TProcLinkPar& par)
   }
 }
 
-std::optional<InkReduction> InkReduction::Make(const TProcLinkPar& par) {
-  const MostInk most = par.GetMostInk();
-  return most.GetBytes() > 0 || most.black < 1 ? std::optional<InkReduction>(par) : std::nullopt;
-}
-
-bool InkReduction::MayBeNeeded(std::span<const float> inks) const {
-  constexpr float kRounding = 0.5;
-  return (black_ >= 0 && inks[black_] > mostBlack_ + kRounding) ||
-         std::reduce(inks.begin(), inks.end()) > 255 * most_.all + kRounding;
-}
-
 bool InkReduction::ReduceBlack(std::span<int> inks, int sum, int keptBlack) const {
   constexpr double kSolid = 255;
   int& black = inks[black_];

@@ -1,7 +1,5 @@
 #pragma once
 
-#include <climits>
-#include <optional>
 #include <span>
 #include <vector>
 
@@ -12,14 +10,6 @@
 class InkReduction {
  public:
   explicit InkReduction(const TProcLinkPar& par);
-  // Nothing for a link that may print any amount.
-  static std::optional<InkReduction> Make(const TProcLinkPar& par);
-
-  // Whether amounts may be more than the link allows, and the reduction to that.
-  bool MayBeNeeded(std::span<const float> inks) const;
-  bool Apply(std::span<int> inks) const {
-    return Apply(inks, most_.GetBytes() > 0 ? most_.GetBytes() : INT_MAX);
-  }
 
   // Amounts of all inks of the destination, from 0 to 255, and the most that they may be together. Black
   // takes the place of grey, and what is still too much the other inks lose alike. Where there is too much

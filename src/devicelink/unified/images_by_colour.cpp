@@ -17,5 +17,6 @@ std::shared_ptr<const LinkConverter> MakeImagesByColour(const TProcLinkPar& par,
                               .encoding = par.encoding,
                               .labToProc = nullptr,
                               .byLabAndBlack = std::move(byLabAndBlack),
-                              .reduction = InkReduction::Make(par)});
+                              .mostInk = par.GetMostInk().GetBytes(),
+                              .reduction = InkReduction(par)});
 }

@@ -95,7 +95,7 @@ std::shared_ptr<UnifiedTables> TProcLinkUnified::MakeTables(UnifiedGrid grid,
       std::move(grid), std::move(*colours),
       UnifiedTables::Settings{static_cast<std::size_t>(par.destination->GetNrInks()), par.encoding,
                               std::move(labToProc), std::move(byLabAndBlack), keepsLab,
-                              par.isUserDefined ? std::nullopt : InkReduction::Make(par)});
+                              par.isUserDefined ? 0 : par.GetMostInk().GetBytes(), InkReduction(par)});
 }
 
 std::shared_ptr<const LabToProcTable> TProcLinkUnified::FinishLabToProcTable(
@@ -190,7 +190,8 @@ std::shared_ptr<const LinkConverter> TProcLinkUnified::ComputeTablesOfColours() 
       UnifiedTables::Settings{.outputs = static_cast<std::size_t>(par.destination->GetNrInks()),
                               .encoding = par.encoding,
                               .labToProc = nullptr,
-                              .reduction = InkReduction::Make(par),
+                              .mostInk = par.GetMostInk().GetBytes(),
+                              .reduction = InkReduction(par),
                               .isExact = true});
   return AddSolidCorrection(*tables) ? tables : nullptr;
 }

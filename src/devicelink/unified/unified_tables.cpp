@@ -200,7 +200,7 @@ bool UnifiedTables::FindAmounts(Block& block, Set set, const Colours& colours,
   }
   if (cleaner_.HasCleanColours()) Clean(colours, outputs);
   solids_.Apply(colours, outputs);
-  if (settings_.reduction) KeepLimit(outputs);
+  if (settings_.mostInk > 0) KeepLimit(outputs);
   return true;
 }
 
@@ -282,13 +282,14 @@ void UnifiedTables::Clean(const Colours& colours, std::span<float> outputs) cons
 
 // Nothing comes after it.
 void UnifiedTables::KeepLimit(std::span<float> outputs) const {
+  constexpr float kRounding = 0.5;
   std::vector<int> inks(settings_.outputs);
   for (; !outputs.empty(); outputs = outputs.subspan(inks.size())) {
     const auto printed = outputs.first(inks.size());
-    if (!settings_.reduction->MayBeNeeded(printed)) continue;
+    if (std::reduce(printed.begin(), printed.end()) <= settings_.mostInk + kRounding) continue;
     std::ranges::transform(printed, inks.begin(),
                            [](float ink) { return static_cast<int>(std::lround(ink)); });
-    if (settings_.reduction->Apply(inks)) std::ranges::copy(inks, printed.begin());
+    if (settings_.reduction->Apply(inks, settings_.mostInk)) std::ranges::copy(inks, printed.begin());
   }
 }
 

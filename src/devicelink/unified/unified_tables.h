@@ -62,8 +62,10 @@ class UnifiedTables : public LinkConverter {
     std::function<std::shared_ptr<const LabToProcTable>()> labToProc;
     // Beside points of amounts, unless it is null.
     std::shared_ptr<const InksOfLabAndBlack> byLabAndBlack{};
-    std::function<bool()> keepsLab{};         // asked by each conversion: whether that is left out
-    std::optional<InkReduction> reduction{};  // nothing for any amount of ink
+    std::function<bool()> keepsLab{};  // asked by each conversion: whether that is left out
+    // Of all inks together, 255 for one solid; 0 for any amount.
+    int mostInk = 0;
+    std::optional<InkReduction> reduction{};
     // Single colours aren't worth a point, nor what is lost between points.
     bool isExact = false;
     std::size_t mostMemory = std::size_t{1} << 29;  // in bytes; each thread may add what some pixels need
