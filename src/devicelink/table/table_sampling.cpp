@@ -113,7 +113,6 @@ TableColours::TableColours(LinkSample sample)
 
 bool TableProgress::Advance(std::size_t vertices) {
   done_ += vertices;
-  if (end_.stop_requested()) return false;
   return !ask_ || ask_(link_, static_cast<int>(vertices_), static_cast<int>(done_)) == 0;
 }
 

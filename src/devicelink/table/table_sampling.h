@@ -6,7 +6,6 @@
 #include <functional>
 #include <memory>
 #include <span>
-#include <stop_token>
 #include <utility>
 #include <vector>
 
@@ -45,20 +44,17 @@ class TableProgress {
  public:
   // Of tables that nobody asks about.
   TableProgress() = default;
-  // Of tables that a job needs.
-  explicit TableProgress(std::stop_token end) : end_(std::move(end)) {}
   // `vertices` are those of all tables that the link is to get.
   TableProgress(TProcLink& link, TProcLink::Progress ask, std::size_t vertices)
       : link_(&link), ask_(std::move(ask)), vertices_(vertices) {}
 
-  bool IsWanted() const { return ask_ || end_.stop_possible(); }
+  bool IsWanted() const { return ask_ != nullptr; }
   // False when the work is to stop.
   bool Advance(std::size_t vertices);
 
  private:
   TProcLink* const link_ = nullptr;
   const TProcLink::Progress ask_{};
-  const std::stop_token end_{};
   const std::size_t vertices_ = 0;
   std::size_t done_ = 0;
 };
