@@ -213,8 +213,8 @@ BlackAlone TProcLinkPar::GetBlackAlone() const {
   // else decides. Text would get the other inks.
   const bool isBySeparation =
       blackMap == BlackGeneration::Separation || blackMap == BlackGeneration::OfProcess;
-  const bool hasLeastBlack =
-      isBySeparation && !gcr->GetUseSmoothBlack() && !HasManyInks() && !UsesTableOfProfile();
+  const bool hasLeastBlack = isBySeparation && !gcr->GetUseSmoothBlack() &&
+                             (!HasManyInks() || PrefersFirstFour()) && !UsesTableOfProfile();
   const bool isKept = gcr->IsEmpty() ? hasLeastBlack : blackMap != BlackGeneration::Black;
   return isKept ? BlackAlone::kept : BlackAlone::asAny;
 }

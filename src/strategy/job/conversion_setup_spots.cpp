@@ -90,12 +90,8 @@ bool ConversionSetup::AddSpotLinks() {
   return true;
 }
 
-// A table over one ink is all that there is to know about it.
 std::shared_ptr<TProcLink> ConversionSetup::MakeSpotLink(const std::shared_ptr<TProc>& process,
                                                          const TQor::ProcLinkPar& par) {
-  if (process->GetNrInks() == 1)
-    return converter_.GetLibrary()->GetProcLinkFac()->MakeProcLink(settings_.linkProduct, process,
-                                                                   destination_, par);
   auto wanted = TProcLinkPar::Make(settings_.linkProduct, process, destination_, par);
   if (!wanted) return nullptr;
   for (const auto& link : spots_->links)

@@ -238,7 +238,8 @@ TEST_F(SpotInksOfJobs, InksThatDontPrintLeaveNoTrace) {
     Inks inks, unused;
     int most = 1;
   } cases[] = {
-      {"spot inks over each other", digital, images, three, others},
+      // Up to five spot inks have a finer table of colours.
+      {"spot inks over each other", digital, images, three, others, 3},
       {"partly opaque inks", New(ColTransfType::Classic), images, veil, overVeil},
       {"partly opaque inks on a printed paper", onPaper, singleColours, veil, overVeil},
       {"partly opaque inks in proofs", newProof(kUncoated), images, {veil[0], veil[1], moss[0]}, overVeil},
