@@ -2,7 +2,6 @@
 
 #include "devicelink/table/tproc_link_dirty.h"
 #include "devicelink/tproc_link_fac.h"
-#include "devicelink/unified/tproc_link_unified.h"
 #include "ink/database/tinkdatabase.h"
 #include "ink/tbackground.h"
 #include "ink/tprocink.h"
@@ -96,7 +95,5 @@ std::shared_ptr<TProcLink> ConversionSetup::MakeSpotLink(const std::shared_ptr<T
   if (!wanted) return nullptr;
   for (const auto& link : spots_->links)
     if (link->GetProcLinkPar().DoesTheSameAs(*wanted)) return link;
-  if (process->GetNrInks() > TProcLinkUnified::GetMaxInks())
-    return std::make_shared<TProcLink>(std::move(*wanted));
   return std::make_shared<TProcLinkDirty>(std::move(*wanted));
 }
