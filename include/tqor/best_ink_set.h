@@ -45,8 +45,8 @@ struct FindBestInkSetStruct {
 
 }  // namespace TQor
 
-// Converts the inks in one job, so no other one may be prepared, and compares what they print with what they
-// are to look like. Opacities, of which there may be fewer than inks, are those that the job gives them. With
+// Converts each of any number of inks as in a job of its own, and compares what it prints with what it is to
+// look like. Opacities, of which there may be fewer than inks, are those that the job gives them. With
 // `useFirstTable` the books of inks that go by a conversion table take their first one from now on, and such
 // an ink tells only values that the strategy stores. The last flag has no meaning.
 //

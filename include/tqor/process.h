@@ -37,7 +37,8 @@ TQOR_EXPORT std::shared_ptr<TProc> TQor_ProcLabNew(std::shared_ptr<TQorLibrary> 
 
 // Prints the inks one over the other. The process can be an existing one with the same inks, or some inks of
 // the process of that name, unless it is to be always new; it tells its name in the buffer. The illuminant is
-// for inks whose colour holds in one light; null means the library's default.
+// for inks whose colour holds in one light; null means the library's default. A process of more than 64 inks
+// tells colours, but finds no inks for them, and can't be saved.
 TQOR_EXPORT std::shared_ptr<TProc> TQor_ProcNew(
     std::shared_ptr<TQorLibrary> library, const std::vector<std::shared_ptr<TInk>>& inks, int blackInk,
     const char* name, char* buffer = nullptr, int bufferSize = 0, const TIlluminant* illuminant = nullptr,

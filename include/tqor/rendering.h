@@ -33,8 +33,8 @@ enum class BlackGeneration : std::int32_t {
 enum class BlackGenMode : std::int32_t { None = -1 };
 
 // When cyan, magenta, yellow and black, or the first four where the inks of a press don't tell, are preferred
-// to further ones: where they meet the colour, or always. WithinTolerance, neighbours in a vignette may get
-// quite different inks: each colour is right, but a press that drifts shows an edge there.
+// to further ones: where they meet the colour, or always. WithinTolerance, a vignette passes from these to
+// quite different inks within a few steps: each colour is right, but a press that drifts shows an edge there.
 enum class CmykPolicy : std::int32_t { Off = 0, WithinTolerance = 1, Always = 2 };
 
 // How inks print on one another: each on what lies under it, by what was measured of it alone, or by how all

@@ -47,8 +47,9 @@ TQOR_EXPORT int TQor_ColTransfGetExtraOutputInk(std::shared_ptr<TColTransf> stra
                                                 char* ink);
 
 // Inks of the destination that converted colours leave free. A change converts inks with an option of their
-// own anew, as the levels tell: those that can use an ink from now on, and those that cannot any more. The
-// strategy also chooses its black anew, as for another press.
+// own anew, as the levels tell: those that can use an ink from now on, and those that cannot any more.
+// Values that the strategy has found itself need no level. It also chooses its black anew, as for another
+// press.
 // `progress`, unless it is null, is told how many of them are done; its answer does not matter.
 TQOR_EXPORT const std::vector<TQor::InkInfo>& TQor_ColTransfGetInksForMC(
     std::shared_ptr<TColTransf> strategy);  // (empty)

@@ -37,7 +37,8 @@ TQOR_EXPORT int TQor_ColTransfAdvItemAdd(std::shared_ptr<TColTransf> strategy, i
                                          const double* measuredLab = nullptr,
                                          const double* adjustedTargetLab = nullptr);
 // The option is a position in the item's own list; -1 leaves the choice to the strategy. Names that are null
-// stay. Options that need values get them from the strategy where the caller has none.
+// stay. Options that need values get them from the strategy where the caller has none: until he tells some,
+// the ink prints as before. In Classic strategies, tints are then a share of the values.
 TQOR_EXPORT int TQor_ColTransfAdvItemChange(std::shared_ptr<TColTransf> strategy, int index, const char* ink,
                                             const char* book, int option = -1, int count = 0,
                                             const double* values = nullptr,
@@ -89,8 +90,9 @@ TQOR_EXPORT std::int64_t TQor_ColTransfAdvItemGetLastModifiedDate(std::shared_pt
 
 // ---- converting anew, as if the inks were added now ----
 
-// Values that the strategy has found itself follow their ink and the press without this. Those that were told
-// stay as they are, and those of files that older engines wrote: these functions convert them, too.
+// Values that the strategy has found itself follow their ink, the press and all settings without this. Those
+// that were told stay as they are, and those of files that older engines wrote: these functions convert them,
+// too, and let the strategy choose the option anew.
 //
 // The level tells which of them. `progress`, unless it is null, is told how many are done; its answer does
 // not matter.

@@ -45,13 +45,14 @@ using TQorFinishConversion = int (*)(void* context, const std::uint8_t* const* i
 //   TQor_ColTransfConvertAligned(strategy, page, printed, pixels);  // strips of many rows are fastest
 //   TQor_ColTransfEndConvert(strategy);
 //
-// There is an ink for each plane of the input, in the order in which they print: an opaque ink hides what is
-// under it, so a white that comes last hides all colours, and text is lost below a silver. Opacities are
-// those that spot inks have at least, from 0 to 1; null for none. Steps are the bytes between neighbouring
-// samples of a plane; interleaved input always has as many as there are inks: with one more for alpha, begin
-// without isInterleaved. Output with a step of 0 has as many as there are channels. Two bytes, which differ,
-// tell for the input, and two for the output, what stands for no ink and for solid. In RGB these are 255 and
-// 0: a proof for the screen is a negative without. Pictures in RGB go to a press by TQor_ProcLinkNew.
+// There is an ink for each plane of the input, however many, in the order in which they print: an opaque ink
+// hides what is under it, so a white that comes last hides all colours, and text is lost below a silver.
+// Opacities are those that spot inks have at least, from 0 to 1; null for none. Steps are the bytes between
+// neighbouring samples of a plane; interleaved input always has as many as there are inks: with one more for
+// alpha, begin without isInterleaved. Output with a step of 0 has as many as there are channels. Two bytes,
+// which differ, tell for the input, and two for the output, what stands for no ink and for solid. In RGB
+// these are 255 and 0: a proof for the screen is a negative without. Pictures in RGB go to a press by
+// TQor_ProcLinkNew.
 //
 // With a count above 0 a call converts so many samples when it gives no count of its own, at most so many
 // when it does, and always with these steps. `progress` is told of the tables of device links; anything but 0

@@ -97,11 +97,22 @@ void LinkPipeline::Conversion::CompensateBlackPoint(ColorOut lab, double sourceB
 
 bool LinkPipeline::Conversion::PrintLab(ColorIn asked, std::span<const double> source,
                                         std::span<double> device) {
+  if (firstFour_ && PrintWithFirstFour(asked, source, device)) return true;
   if (!PrintAsAny(asked, source, device)) return false;
   if (!stages_.keepsPaper) return true;
   const auto& paper = GetPaper();
   if (paper && !paper->ink.empty()) KeepPaper(*paper, asked, device);
   return paper.has_value();
+}
+
+bool LinkPipeline::Conversion::PrintWithFirstFour(ColorIn asked, std::span<const double> source,
+                                                  std::span<double> device) {
+  constexpr double kMet = 0.125;  // as near as inks are found
+  firstFour_->blackOfSource_ = blackOfSource_;
+  firstFour_->leastBlack_ = leastBlack_;
+  double missed;
+  return firstFour_->PrintLab(asked, source, device) && FindMissed(asked, device, missed) &&
+         missed < stages_.GetPar().tolerance + kMet;
 }
 
 const std::optional<LinkPipeline::Stages::Paper>& LinkPipeline::Conversion::GetPaper() const {
@@ -135,12 +146,11 @@ std::optional<double> LinkPipeline::Conversion::FindLeastBlack(ColorIn shown) {
   return FitShadows(lab, black_) ? std::optional(BlackOfSet(lab)) : std::nullopt;
 }
 
-bool LinkPipeline::Conversion::FindDifference(ColorIn asked, std::span<const double> device,
-                                              double* difference) const {
+bool LinkPipeline::Conversion::FindMissed(ColorIn asked, std::span<const double> device,
+                                          double& difference) const {
   std::array<double, 3> printed;
-  if (!difference) return true;
   if (!stages_.processes->PrintedToLab(device, printed)) return false;
-  *difference = vect_distance(asked.data(), printed.data(), printed.size());
+  difference = vect_distance(asked.data(), printed.data(), printed.size());
   return true;
 }
 
@@ -308,7 +318,6 @@ double LinkPipeline::Conversion::BlackOfSet(ColorIn lab) const {
 bool LinkPipeline::Conversion::FindInks(ColorIn lab, std::span<const double> source,
                                         std::span<double> device) {
   separation_.map.blackValue = BlackFor(lab, source);
-  if (separation_.map.cmyFirst) separation_.map.vividOfOthers = stages_.processes->FindVividOfOthers(lab);
   double distance = 0;
   return separation_.FindInks(lab, device, distance);
 }

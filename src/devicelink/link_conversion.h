@@ -34,6 +34,8 @@ struct LinkPipeline::Stages {
   bool FollowsBlack() const;
 
   std::unique_ptr<const LinkProcesses> processes{};
+  // Prints what these do within the tolerance; null where nobody prefers them.
+  std::shared_ptr<const LinkPipeline> firstFour{};
   // The destination, when its own table finds the inks: it knows nothing of black, and nobody reads its
   // quality.
   TProcICCDev* profile = nullptr;
@@ -91,7 +93,8 @@ class LinkPipeline::Conversion {
         separation_(*stages.processes),
         besideBlack_(*stages.GetPar().source),
         colour_(stages.GetPar().source->GetNrInks()),
-        black_(stages.GetPar().destination->GetNrInks()) {}
+        black_(stages.GetPar().destination->GetNrInks()),
+        firstFour_(stages.firstFour ? std::make_unique<Conversion>(*stages.firstFour->stages_) : nullptr) {}
 
   // Colours that are converted next, in this order: what the source shows of them is found together.
   void Expect(std::span<const double> colours);
@@ -123,8 +126,8 @@ class LinkPipeline::Conversion {
   double FindBlackOfSource(std::span<const double> source, double least) const;
   std::optional<double> FindLeastBlack(ColorIn shown);
 
-  // Between the colour that is asked for and the one that is printed, unless null.
-  bool FindDifference(ColorIn asked, std::span<const double> device, double* difference) const;
+  // By how much the printed colour misses the one that is asked for.
+  bool FindMissed(ColorIn asked, std::span<const double> device, double& difference) const;
 
   // Whatever has been found for the colour.
   bool MarkSource(std::span<const double> source, std::span<double> device);
@@ -145,6 +148,8 @@ class LinkPipeline::Conversion {
  private:
   static constexpr int kLevelsOfBlack = 100, kInksWithBlack = 4;
 
+  // With the first four inks. False where these miss the colour by more than the tolerance.
+  bool PrintWithFirstFour(ColorIn asked, std::span<const double> source, std::span<double> device);
   // The paper as any other colour.
   bool PrintAsAny(ColorIn asked, std::span<const double> source, std::span<double> device);
   std::optional<Stages::Paper> FindPaper();
@@ -209,4 +214,5 @@ class LinkPipeline::Conversion {
   // Where the inks aren't known any more.
   std::optional<double> blackOfSource_{};
   double leastBlack_ = 1;  // while a colour is converted that is to have more
+  const std::unique_ptr<Conversion> firstFour_;
 };

@@ -47,7 +47,16 @@ std::shared_ptr<const LinkPipeline> LinkPipeline::Make(const TProcLinkPar& par) 
 std::shared_ptr<const LinkPipeline> LinkPipeline::MakeForKnown(const TProcLinkPar& par) {
   auto stages = std::make_unique<Stages>();
   stages->processes = LinkProcesses::Make(par);
-  if (!stages->processes || !MakeStages(*stages)) return nullptr;
+  if (!stages->processes) return nullptr;
+  if (par.PrefersFirstFour()) {
+    TProcLinkPar ofFour = par;
+    ofFour.firstFourOnly = true;
+    ofFour.cleanColors = {};
+    ofFour.refinement.clear();
+    stages->firstFour = MakeForKnown(ofFour);
+    if (!stages->firstFour) return nullptr;
+  }
+  if (!MakeStages(*stages)) return nullptr;
   if (!par.cleanColors.IsEmpty() && !BeginStages(*stages)) return nullptr;
   if (!MakeCleaner(*stages)) return nullptr;
   return std::shared_ptr<const LinkPipeline>(new LinkPipeline(std::move(stages)));
@@ -59,6 +68,7 @@ bool LinkPipeline::BeginStages(const Stages& stages) {
   // Threads that convert find the inks of both known. Whoever waits for them may hold the library, which
   // reads the names of inks anew after a change.
   for (const auto& proc : {stages.GetPar().source, stages.GetPar().destination}) proc->GetCmykInks();
+  if (stages.firstFour && !stages.firstFour->Begin()) return false;
   stages.GetClassicBlack();
   if (stages.smoothBlack) stages.smoothBlack->GetBlackOfDarkest();
   return !stages.keepsPaper || Conversion(stages).GetPaper();
@@ -163,8 +173,9 @@ LinkPipeline::SampleInOrder LinkPipeline::MakeSampleInOrder(Marks marks) const {
   const auto convert = [conversion, marks](std::span<const double> source, std::span<double> destination,
                                            double* quality) {
     std::array<double, 3> lab;
-    if (!conversion->Convert(source, destination) || (quality && !conversion->FindLab(source, lab)) ||
-        !conversion->FindDifference(lab, destination, quality))
+    if (!conversion->Convert(source, destination) ||
+        (quality &&
+         !(conversion->FindLab(source, lab) && conversion->FindMissed(lab, destination, *quality))))
       return -1;
     if (quality) *quality = -*quality;
     return marks == Marks::none || conversion->MarkSource(source, destination) ? 0 : -1;
@@ -195,10 +206,9 @@ LinkPipeline::ColourSample LinkPipeline::MakeColourSample() const {
 }
 
 LinkPipeline::PrintSample LinkPipeline::MakePrintSample() const {
-  return [conversion = std::make_shared<Conversion>(*stages_)](
-             ColorIn lab, double black, std::span<double> destination, double* difference) {
-    return conversion->ConvertLab(lab, black, destination) &&
-           conversion->FindDifference(lab, destination, difference);
+  return [conversion = std::make_shared<Conversion>(*stages_)](ColorIn lab, double black,
+                                                               std::span<double> destination) {
+    return conversion->ConvertLab(lab, black, destination);
   };
 }
 

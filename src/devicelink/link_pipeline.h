@@ -50,10 +50,9 @@ class LinkPipeline {
   // First the Lab on the paper that a colour is to have.
   using ColourSample = std::function<bool(std::span<const double> source, ColorOut lab)>;
   ColourSample MakeColourSample() const;
-  // Then what is printed for it, when the source has that black; and by how much it misses, unless null. What
-  // only clean colours and black nearly alone get, is left out.
-  using PrintSample =
-      std::function<bool(ColorIn lab, double black, std::span<double> destination, double* difference)>;
+  // Then what is printed for it, when the source has that black. What only clean colours and black nearly
+  // alone get, is left out.
+  using PrintSample = std::function<bool(ColorIn lab, double black, std::span<double> destination)>;
   PrintSample MakePrintSample() const;
   // The same for a colour of which nothing is known but the Lab that the source shows.
   using ShownSample = std::function<bool(ColorIn shown, std::span<double> destination)>;

@@ -14,9 +14,12 @@ constexpr std::size_t kBlock = 4096;
 // Fewer blocks than these are not worth waking other threads.
 constexpr int kThreshold = 8;
 
-template <class Byte>
-void Shift(std::span<Byte* const> planes, std::ptrdiff_t offset, Byte** shifted) {
-  std::ranges::transform(planes, shifted, [=](Byte* plane) { return plane ? plane + offset : nullptr; });
+template <class Planes>
+Planes& Shift(const auto& planes, std::ptrdiff_t offset, Planes& shifted) {
+  shifted.assign(planes.begin(), planes.end());
+  for (auto& plane : shifted)
+    if (plane) plane += offset;
+  return shifted;
 }
 
 void CopyPlane(const std::uint8_t* in, std::ptrdiff_t inStep, std::uint8_t* out, std::ptrdiff_t outStep,
@@ -47,15 +50,12 @@ bool HaveRoom(std::span<Byte* const> planes, std::ptrdiff_t step, std::size_t co
 }  // namespace
 
 PartOfPixels::PartOfPixels(const LinkPixels& all, std::size_t first, std::size_t end)
-    : pixels_{.in = {in_.data(), all.in.size()},
+    : pixels_{.in = Shift(all.in, static_cast<std::ptrdiff_t>(first) * all.inStep, in_),
               .inStep = all.inStep,
-              .out = {out_.data(), all.out.size()},
+              .out = Shift(all.out, static_cast<std::ptrdiff_t>(first) * all.outStep, out_),
               .outStep = all.outStep,
               .count = end - first,
-              .end = all.end} {
-  Shift(all.in, static_cast<std::ptrdiff_t>(first) * all.inStep, in_.data());
-  Shift(all.out, static_cast<std::ptrdiff_t>(first) * all.outStep, out_.data());
-}
+              .end = all.end} {}
 
 ChunkOfPixels::ChunkOfPixels(std::size_t inks, std::size_t printedInks, std::size_t size)
     : size_(size), bytes_((inks + printedInks) * size) {

@@ -1,6 +1,6 @@
 #pragma once
 
-#include <array>
+#include <boost/container/small_vector.hpp>
 #include <cstddef>
 #include <cstdint>
 #include <functional>
@@ -58,9 +58,9 @@ class PartOfPixels {
   const LinkPixels& Get() const { return pixels_; }
 
  private:
-  static constexpr std::size_t kMostInks = 64;
-  std::array<const std::uint8_t*, kMostInks> in_;
-  std::array<std::uint8_t*, kMostInks> out_;
+  // The heap would take longer than few pixels do. Only many planes need it.
+  boost::container::small_vector<const std::uint8_t*, 32> in_;
+  boost::container::small_vector<std::uint8_t*, 32> out_;
   LinkPixels pixels_;
 };
 

@@ -7,9 +7,7 @@
 
 #include "devicelink/black/tproc_link_gcr_par.h"
 #include "library/tlibrary.h"
-#include "platform/colour/hue.h"
 #include "platform/numeric/bounded_step.h"
-#include "platform/numeric/geometry.h"
 #include "process/tproc_iccdev.h"
 #include "separation/ink_refinement.h"
 
@@ -187,47 +185,6 @@ bool LinkProcesses::PrintedToLab(std::span<const double> device, ColorOut lab) c
   if (par_.destination->ToXYZOneInit(device, lab, options) != 0) return false;
   onPaper_.XYZToLab(lab, lab);
   return true;
-}
-
-double LinkProcesses::FindVividOfOthers(ColorIn lab) const {
-  constexpr double kSameHue = 15, kOtherHue = 30;
-  const TProc& press = par_.GetPressOfSource();
-  if (press.GetNrInks() > kInksWithBlack || !press.IsPrintProc()) return 1;
-  const auto make = [this] { return FindVividColours(); };
-  const double hue = HueOf(lab[1], lab[2]);
-  double most = 0;
-  for (const auto& [ofColour, ofOthers] : *vivid_.Get({}, make)) {
-    const double away = std::abs(std::remainder(hue - ofColour, 360));
-    most = std::max(most, ofOthers * std::min((kOtherHue - away) / (kOtherHue - kSameHue), 1.0));
-  }
-  return most;
-}
-
-// The solid of each ink beside tints of the others, and its own tints.
-std::vector<LinkProcesses::Vivid> LinkProcesses::FindVividColours() const {
-  constexpr double kMet = 0.5, kMissed = 2, kLeastChroma = 20;
-  std::vector<Vivid> vivid;
-  LinkSeparation separation(*this);
-  separation.map.blackValue = 1;
-  separation.map.vividOfOthers.reset();
-  std::vector<double> colour(par_.source->GetNrInks()), device(par_.destination->GetNrInks());
-  const int black = par_.source->GetKInk();
-  for (int ink = 0; ink < std::ssize(colour); ++ink)
-    for (int other = 0; other < std::ssize(colour); ++other)
-      for (const double paper : {0.0, 0.25, 0.5, 0.75}) {
-        if (ink == black || other == black) continue;
-        std::ranges::fill(colour, 1.0);
-        colour[ink] = 0;
-        colour[other] = paper;
-        std::array<double, 3> lab, printed;
-        double distance = 0;
-        if (!SourceToLab(colour, lab) || std::hypot(lab[1], lab[2]) < kLeastChroma ||
-            !separation.FindInks(lab, device, distance) || !PrintedToLab(device, printed))
-          continue;
-        const double missed = vect_distance(printed.data(), lab.data(), 3);
-        vivid.push_back({HueOf(lab[1], lab[2]), std::clamp((missed - kMet) / (kMissed - kMet), 0.0, 1.0)});
-      }
-  return vivid;
 }
 
 bool LinkProcesses::ChangeInks(ColorIn lab, std::span<double> device, std::optional<MostChange> most) const {

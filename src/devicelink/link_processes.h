@@ -3,12 +3,10 @@
 #include <memory>
 #include <optional>
 #include <span>
-#include <vector>
 
 #include "devicelink/tproc_link_par.h"
 #include "library/tmap.h"
 #include "platform/colour/labspace.h"
-#include "platform/parallel/made_once.h"
 
 // Both processes of a link as its stages see them: ready to convert on any thread, by the light, the observer
 // and the settings of the link. Every Lab is on the paper of the destination, or on the ground that relative
@@ -33,10 +31,6 @@ class LinkProcesses {
   // The channel of the black that the destination can print in place of its other inks; -1 without one.
   int GetBlackInk() const;
   const TLabSpace& GetLabSpace() const { return onPaper_; }
-
-  // How much of the vivid colours of this hue others than cyan, magenta and yellow are to print, from 0 to 1:
-  // all where these miss what the page has of it.
-  double FindVividOfOthers(ColorIn lab) const;
 
   // False when the process fails.
   bool SourceToLab(std::span<const double> device, ColorOut lab) const;
@@ -63,12 +57,6 @@ class LinkProcesses {
   // To which the Labs of a process refer.
   std::optional<TLabSpace> FindWhite(TProc& proc, TQor::RenderingIntent intent) const;
   double FindInkOfTable() const;
-  struct Vivid {
-    double hue;       // in degrees
-    double ofOthers;  // 1 where cyan, magenta and yellow clearly miss it, and 0 where they print it
-  };
-  // Those that the inks of the page print alone and two at a time.
-  std::vector<Vivid> FindVividColours() const;
 
   const TProcLinkPar par_;
   const bool usesTableForColours_;
@@ -79,7 +67,6 @@ class LinkProcesses {
   TLabSpace onPaper_;   // of the destination
   TLabSpace ofSource_;  // on what the colours of the source refer to
   TLabSpace inLight_;
-  mutable MadeOnce<std::vector<Vivid>> vivid_{};
 };
 
 // Finds the inks of the destination. Each thread has its own.

@@ -32,59 +32,31 @@ bool IsReady(const LinkPipeline& pipeline) {
          par.destination->IsToXYZInitialised(par.ToXYZ(TQor::RenderingIntent::Absolute));
 }
 
-// How single colours are printed.
-struct ExactWay {
-  std::shared_ptr<const LinkPipeline> all;
-  std::shared_ptr<const LinkPipeline> firstFour;  // where these are preferred within the tolerance; else null
-  double tolerance;
-
-  // Null when a process cannot convert.
-  static std::optional<ExactWay> Of(TProcLink& link) {
-    const TProcLinkPar& par = link.GetProcLinkPar();
-    const bool prefersFirstFour = par.PrefersFirstFour();
-    ExactWay way{link.GetPipeline(), prefersFirstFour ? link.GetPipelineOfFirstFour() : nullptr,
-                 par.tolerance};
-    if (!way.all || (prefersFirstFour && !way.firstFour)) return std::nullopt;
-    return way;
-  }
-  // Good as long as the pipelines.
-  LinkSample MakeSample() const {
-    constexpr auto kPlain = LinkPipeline::Marks::none;
-    if (!firstFour) return all->MakeSample(kPlain);
-    return [most = tolerance, printFirst = firstFour->MakeSample(kPlain), print = all->MakeSample(kPlain)](
-               std::span<const double> source, std::span<double> destination, double* quality) {
-      double negativeDifference;
-      if (printFirst(source, destination, &negativeDifference) != 0) return -1;
-      if (DifferenceToByte(-negativeDifference) > kBytesOfDifference * most)
-        return print(source, destination, quality);
-      if (quality) *quality = negativeDifference;
-      return 0;
-    };
-  }
-};
-
 // Colour by colour.
 class SampleConverter : public LinkConverter {
  public:
-  SampleConverter(const TProcLinkPar& par, ExactWay way)
+  SampleConverter(const TProcLinkPar& par, std::shared_ptr<const LinkPipeline> pipeline)
       : source_(par.source),
         destination_(par.destination),
         encoding_(par.encoding),
         lowest_(ToByte(std::min(encoding_.inNoInk, encoding_.inSolid))),
         highest_(ToByte(std::max(encoding_.inNoInk, encoding_.inSolid))),
-        way_(std::move(way)) {}
+        pipeline_(std::move(pipeline)) {}
 
   int Convert(const LinkPixels& pixels) const override {
-    const LinkSample sample = way_.MakeSample();
-    std::vector<std::uint8_t> in(pixels.in.size()), out(pixels.out.size());
+    const LinkSample sample = pipeline_->MakeSample(LinkPipeline::Marks::none);
+    std::vector<std::uint8_t> in(pixels.in.size()), before, out(pixels.out.size());
     std::vector<double> device(in.size()), printed(out.size());
     for (std::size_t i = 0; i < pixels.count; ++i) {
       const auto at = static_cast<std::ptrdiff_t>(i);
       for (std::size_t ink = 0; ink < in.size(); ++ink)
         in[ink] = std::clamp(pixels.in[ink][at * pixels.inStep], lowest_, highest_);
-      source_->BytesToDevice(in, encoding_.inNoInk, encoding_.inSolid, device);
-      if (sample(device, printed, nullptr) != 0) return -1;
-      destination_->DeviceToBytes(printed, encoding_.outNoInk, encoding_.outSolid, out);
+      if (in != before) {
+        source_->BytesToDevice(in, encoding_.inNoInk, encoding_.inSolid, device);
+        if (pixels.GetEnd().stop_requested() || sample(device, printed, nullptr) != 0) return -1;
+        destination_->DeviceToBytes(printed, encoding_.outNoInk, encoding_.outSolid, out);
+        before = in;
+      }
       for (std::size_t ink = 0; ink < out.size(); ++ink)
         if (pixels.out[ink]) pixels.out[ink][at * pixels.outStep] = out[ink];
     }
@@ -95,7 +67,7 @@ class SampleConverter : public LinkConverter {
   const std::shared_ptr<TProc> source_, destination_;
   const LinkEncoding encoding_;
   const std::uint8_t lowest_, highest_;  // bytes beyond them are no ink or solid, too
-  const ExactWay way_;
+  const std::shared_ptr<const LinkPipeline> pipeline_;
 };
 
 }  // namespace
@@ -180,29 +152,21 @@ int TProcLink::MCConvertAsCMYK(const std::uint8_t* in, std::ptrdiff_t inStep, st
 // ---- single colours ----
 
 std::shared_ptr<const LinkPipeline> TProcLink::GetPipeline() {
-  auto pipeline = FindPipeline(pipelines_.all, false);
+  auto pipeline = GetPipelineForKnown();
   return pipeline && pipeline->Begin() ? std::move(pipeline) : nullptr;
 }
 
-std::shared_ptr<const LinkPipeline> TProcLink::GetPipelineOfFirstFour() {
-  auto pipeline = FindPipeline(pipelines_.firstFour, true);
-  return pipeline && pipeline->Begin() ? std::move(pipeline) : nullptr;
-}
-
-std::shared_ptr<const LinkPipeline> TProcLink::FindPipeline(std::shared_ptr<const LinkPipeline>& pipeline,
-                                                            bool firstFourOnly) {
+std::shared_ptr<const LinkPipeline> TProcLink::GetPipelineForKnown() {
   const auto get = [&] {
     const std::scoped_lock lock(madeMutex_);
-    return pipeline && IsReady(*pipeline) ? pipeline : nullptr;
+    return pipeline_ && IsReady(*pipeline_) ? pipeline_ : nullptr;
   };
   if (auto made = get()) return made;
   const auto loading = GetLibrary()->LockLoading();
   if (auto made = get()) return made;
-  TProcLinkPar par = GetProcLinkPar();
-  par.firstFourOnly |= firstFourOnly;
-  auto made = LinkPipeline::MakeForKnown(par);
+  auto made = LinkPipeline::MakeForKnown(GetProcLinkPar());
   const std::scoped_lock lock(madeMutex_);
-  return pipeline = std::move(made);
+  return pipeline_ = std::move(made);
 }
 
 bool TProcLink::TakesExactWay(Use use) const {
@@ -211,9 +175,11 @@ bool TProcLink::TakesExactWay(Use use) const {
 
 LinkSample TProcLink::MakeSample() {
   if (TakesExactWay(Use::singleColours)) {
-    const auto way = ExactWay::Of(*this);
-    return way ? [way, sample = way->MakeSample()](auto... colour) { return sample(colour...); }
-               : LinkSample();
+    const auto pipeline = GetPipeline();
+    if (!pipeline) return {};
+    return [pipeline, sample = pipeline->MakeSample(LinkPipeline::Marks::none)](auto... colour) {
+      return sample(colour...);
+    };
   }
   const auto tables = GetConverter();
   if (!tables) return {};
@@ -442,8 +408,8 @@ void TProcLink::SetTables(std::shared_ptr<const LinkConverter> tables) {
 std::shared_ptr<const LinkConverter> TProcLink::ComputeTables() { return MakeSampleConverter(); }
 
 std::shared_ptr<const LinkConverter> TProcLink::MakeSampleConverter() {
-  auto way = ExactWay::Of(*this);
-  return way ? std::make_shared<SampleConverter>(GetProcLinkPar(), *std::move(way)) : nullptr;
+  auto pipeline = GetPipeline();
+  return pipeline ? std::make_shared<SampleConverter>(GetProcLinkPar(), std::move(pipeline)) : nullptr;
 }
 
 int TProcLink::MakeAcceleration(Tables tables) {
@@ -460,7 +426,7 @@ void TProcLink::UnloadAcceleration() {
   tables_.reset();
   tablesOfColours_.reset();
   // They hold the processes, which hosts unload, too.
-  pipelines_ = {};
+  pipeline_.reset();
 }
 
 int TProcLink::Recalculate() {
@@ -484,7 +450,7 @@ int TProcLink::Recalculate() {
 
 void TProcLink::ForgetPipeline() {
   const std::scoped_lock lock(madeMutex_);
-  pipelines_ = {};
+  pipeline_.reset();
   contentHash_.clear();
 }
 

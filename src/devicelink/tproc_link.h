@@ -73,9 +73,7 @@ class TProcLink : public TQorObj, public std::enable_shared_from_this<TProcLink>
   // The exact way. Null when a process cannot convert.
   std::shared_ptr<const LinkPipeline> GetPipeline();
   // As LinkPipeline::MakeForKnown makes it.
-  std::shared_ptr<const LinkPipeline> GetPipelineForKnown() { return FindPipeline(pipelines_.all, false); }
-  // The same with the first four inks alone, for a link that prefers these.
-  std::shared_ptr<const LinkPipeline> GetPipelineOfFirstFour();
+  std::shared_ptr<const LinkPipeline> GetPipelineForKnown();
 
   // ---- tables ----
   enum class Tables { storedOrNew, anew };
@@ -217,9 +215,6 @@ class TProcLink : public TQorObj, public std::enable_shared_from_this<TProcLink>
   LinkSample MakeSample();
   // The exact way for images.
   std::shared_ptr<const LinkConverter> MakeSampleConverter();
-  // Makes it on first use.
-  std::shared_ptr<const LinkPipeline> FindPipeline(std::shared_ptr<const LinkPipeline>& pipeline,
-                                                   bool firstFourOnly);
   std::shared_ptr<const LinkConverter> GetTables() const;
   // Null where those of images come from a file.
   std::shared_ptr<const LinkConverter> GetTablesOfColours();
@@ -261,8 +256,6 @@ class TProcLink : public TQorObj, public std::enable_shared_from_this<TProcLink>
   // above.
   mutable TQor::MutexOverForks madeMutex_;
   std::shared_ptr<const LinkConverter> tables_, tablesOfColours_;
-  struct {
-    std::shared_ptr<const LinkPipeline> all{}, firstFour{};
-  } pipelines_;
+  std::shared_ptr<const LinkPipeline> pipeline_;
   std::string contentHash_;
 };

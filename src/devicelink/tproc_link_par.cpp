@@ -42,13 +42,12 @@ bool AreEqualMasks(const std::vector<bool>& a, const std::vector<bool>& b) {
 
 // Whether a setting makes no difference between links that are alike in all that has no setting.
 struct AreAlike {
-  bool hasBlack, isToProfile, isUnified;
+  bool isToProfile, isUnified;
 
   bool operator()(const std::string& a, const std::string& b) const { return EqualsCi(a, b); }
   bool operator()(const std::vector<bool>& a, const std::vector<bool>& b) const {
     return AreEqualMasks(a, b);
   }
-  bool operator()(BlackGeneration a, BlackGeneration b) const { return !hasBlack || a == b; }
   // Profiles have a table for each intent; everywhere else all appearance intents are one.
   bool operator()(RenderingIntent a, RenderingIntent b) const {
     return a == b || (!isToProfile && IsAppearanceMatch(a) == IsAppearanceMatch(b));
@@ -214,8 +213,8 @@ BlackAlone TProcLinkPar::GetBlackAlone() const {
   // else decides. Text would get the other inks.
   const bool isBySeparation =
       blackMap == BlackGeneration::Separation || blackMap == BlackGeneration::OfProcess;
-  const bool hasLeastBlack =
-      isBySeparation && !gcr->GetUseSmoothBlack() && !HasManyInks() && !UsesTableOfProfile();
+  const bool hasLeastBlack = isBySeparation && !gcr->GetUseSmoothBlack() &&
+                             (!HasManyInks() || PrefersFirstFour()) && !UsesTableOfProfile();
   const bool isKept = gcr->IsEmpty() ? hasLeastBlack : blackMap != BlackGeneration::Black;
   return isKept ? BlackAlone::kept : BlackAlone::asAny;
 }
@@ -286,9 +285,7 @@ bool TProcLinkPar::DoesTheSameAs(const TProcLinkPar& other) const {
   };
   if (isUserDefined || other.isUserDefined || beside(*this) != beside(other) || !gcr->IsEqual(*other.gcr))
     return false;
-  const AreAlike areAlike{.hasBlack = GetPressOfSource().GetKInk() >= 0 && destination->GetKInk() >= 0,
-                          .isToProfile = destination->IsICCProc(),
-                          .isUnified = unified};
+  const AreAlike areAlike{.isToProfile = destination->IsICCProc(), .isUnified = unified};
   bool isSame = true;
   ForEachSetting([&](auto, auto, auto get) { isSame = isSame && areAlike(get(*this), get(other)); });
   return isSame;

@@ -131,7 +131,7 @@ struct TProcLinkPar {
   // Whether further inks join the first four only for colours that these miss by more than the tolerance.
   // Unified links know no tolerance.
   bool PrefersFirstFour() const {
-    return !unified && !HasFewInks() && cmykPolicy == TQor::CmykPolicy::WithinTolerance &&
+    return !unified && !firstFourOnly && !HasFewInks() && cmykPolicy == TQor::CmykPolicy::WithinTolerance &&
            destination->HasCMYSeries();
   }
   // Whether the link is a unified one though nobody asks for it: one table over process and spot inks has too

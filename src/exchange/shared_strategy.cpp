@@ -69,18 +69,15 @@ class SharedStrategy final : public SharedObject {
     return strategies_->GetColTransf(GetName(), TColTransfFac::Share::copy);
   }
 
-  // Others compare their light with the one that it prints in now, and their inks with those of its values.
-  // They have no record of inks with new names.
+  // Others compare their light with the one that it prints in now. They have no record of inks with new
+  // names.
   bool Flush() const override {
     const auto strategy = GetStored();
     if (!strategy || !GetState().MayEdit()) return true;
     const StrategySettings& settings = strategy->GetSettings();
     const std::string light = GetLibrary()->GetDigestOfLight(settings.illuminant);
-    const bool tellsInks = std::ranges::none_of(
-        settings.items, [](const AdvOptItem& item) { return item.madeOf.IsOfOneLibrary(); });
     const bool hasPresentNames = FindNewInkNames(*GetLibrary(), GetFile()).empty();
-    return (hasPresentNames && tellsInks && (light.empty() || light == settings.digestOfLight)) ||
-           SaveAgain();
+    return (hasPresentNames && (light.empty() || light == settings.digestOfLight)) || SaveAgain();
   }
   bool SaveAgain() const {
     return strategies_->SaveColTransf(GetStored(), GetName(), TColTransfFac::Existing::replace) == 0;

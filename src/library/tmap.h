@@ -28,9 +28,6 @@ struct TMap {
   // Of more than four inks cyan, magenta and yellow print what that black leaves of a colour, as on a page of
   // four. Others take over what these don't reach.
   bool cmyFirst = false;
-  // The share of vivid colours, from 0 to 1, that others take over before any are missed, so that inks change
-  // gradually. Without a value they get nothing, whatever is missed.
-  std::optional<double> vividOfOthers = 1;
   // Of all inks together, 1 for a solid; also once they are bytes.
   std::optional<double> mostInk{};
 };

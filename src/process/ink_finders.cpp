@@ -142,8 +142,9 @@ const TXYZ2DevMethod* InkFinders::Find(const Condition& condition) const {
 
 const TXYZ2DevMethod* InkFinders::Make(TProc& proc, const Condition& condition) {
   if (const auto* const known = Find(condition)) return known;
-  if (std::ranges::count(condition.mayPrint, true) == 0) {
-    error_mess_fl("The ink mask leaves no ink of the process \"" + proc.GetName() +
+  if (const auto inks = std::ranges::count(condition.mayPrint, true); inks == 0 || inks > kMostInks) {
+    const std::string left = inks == 0 ? "no ink" : "more than " + std::to_string(kMostInks) + " inks";
+    error_mess_fl("The ink mask leaves " + left + " of the process \"" + proc.GetName() +
                   "\" to print colours with.");
     return nullptr;
   }

@@ -36,24 +36,6 @@ std::optional<InkObjective::Bounds> FindBoundsOfCmy(const TXYZ2DevMethod& proces
   return bounds;
 }
 
-// What their solids print alone and two at a time: each lies beside the next one around the greys.
-std::vector<Colour> FindRingOfCmy(const TXYZ2DevMethod& process, const InkObjective& objective) {
-  using enum TQor::InkSetInk;
-  std::vector<Colour> ring;
-  for (const auto& [ink, other] : {std::pair{Cyan, Cyan},
-                                   {Cyan, Magenta},
-                                   {Magenta, Magenta},
-                                   {Magenta, Yellow},
-                                   {Yellow, Yellow},
-                                   {Yellow, Cyan}}) {
-    Depths solids = Depths::Zero(process.GetNrChannels());
-    for (const auto channel : {process.GetInkChannel(ink), process.GetInkChannel(other)})
-      solids[channel] = objective.DepthOf(channel, 1);
-    if (!objective.Print(solids, ring.emplace_back())) return {};
-  }
-  return ring;
-}
-
 // Whether amounts that hardly differ print the same.
 bool PrintsInSteps(const TXYZ2DevMethod& process) {
   constexpr double kTint = 0.5001, kBeside = 0.5002;
@@ -339,14 +321,13 @@ bool TXYZ2DevMcMethod::Parts::Search(const TMap& asked, ColorIn xyz, std::span<d
   }
   if (!keepsHue)
     if (const auto ofCmy = SearchCmy(options, lab)) {
-      const double ofOthers = FindShareOfOthers(options, lab, *ofCmy);
-      if (ofOthers == 0) return answer(*ofCmy);
+      if (ofCmy->ofOthers == 0) return answer(*ofCmy);
       TMap ofAll = asked;
       ofAll.cmyFirst = false;
       if (!Search(ofAll, xyz, device, distance, starts)) return false;
-      if (ofOthers == 1) return true;
+      if (ofCmy->ofOthers == 1) return true;
       return answer(
-          MixWithCmy(options, lab, AmountsOf(ofCmy->depths), AmountsOf(DepthsOf(device)), ofOthers));
+          MixWithCmy(options, lab, AmountsOf(ofCmy->depths), AmountsOf(DepthsOf(device)), ofCmy->ofOthers));
     }
   lab = GoToInks(options, lab);
   InkLattice::Start start = lattice->FindStart(lab);
@@ -441,7 +422,6 @@ TXYZ2DevMcMethod::TXYZ2DevMcMethod(const TLibrary& library, TXYZ2DevSetup setup)
   std::unique_ptr<Parts> parts(new Parts{*this, library, black, InkObjective(*this, black)});
   parts->printsInSteps = PrintsInSteps(*this);
   parts->boundsOfCmy = FindBoundsOfCmy(*this, parts->objective);
-  if (parts->boundsOfCmy) parts->ringOfCmy = FindRingOfCmy(*this, parts->objective);
   if (!setup.keep && !parts->MakeLattice()) return;
   parts->minimalBlack = MinimalBlackSeparation::Make(library, *this);
   if (!parts->minimalBlack) parts->onTheWay = std::make_unique<OnTheWay>(*parts, std::move(setup));

@@ -7,25 +7,8 @@
 
 // What cyan, magenta and yellow print of a colour, and how others join them.
 
-namespace {
-
 using Colour = InkObjective::Colour;
 using Depths = InkObjective::Depths;
-
-// How vivid a colour is beside the ring: 0 for a grey, and 1 for what lies on it.
-double FindVividness(const Colour& lab, std::span<const Colour> ring) {
-  double vividness = 0;
-  for (std::size_t i = 0; i < ring.size(); ++i) {
-    const Colour &from = ring[i], &to = ring[(i + 1) % ring.size()];
-    const double area = from[1] * to[2] - from[2] * to[1], ofFrom = lab[1] * to[2] - lab[2] * to[1],
-                 ofTo = from[1] * lab[2] - from[2] * lab[1];
-    if (area > 0 ? ofFrom >= 0 && ofTo >= 0 : area < 0 && ofFrom <= 0 && ofTo <= 0)
-      vividness = std::max(vividness, (ofFrom + ofTo) / area);
-  }
-  return vividness;
-}
-
-}  // namespace
 
 std::optional<TXYZ2DevMcMethod::Parts::OfPage> TXYZ2DevMcMethod::Parts::SearchCmy(const Request& options,
                                                                                   const Colour& lab) const {
@@ -39,16 +22,20 @@ std::optional<TXYZ2DevMcMethod::Parts::OfPage> TXYZ2DevMcMethod::Parts::SearchCm
     const double amount = 1 - std::max(*options.blackValue, options.blackFloor);
     bounds.low[black] = bounds.high[black] = objective.DepthOf(black, std::clamp(amount, 0.0, 1.0));
   }
-  OfPage found{SearchFrom(unlimited, lab, bounds, bounds.high / 3, nullptr), lab, 0};
+  OfPage found{SearchFrom(unlimited, lab, bounds, bounds.high / 3, nullptr), 0};
   if (found.missed > kMet) {
     // The colour comes before the black.
     static_cast<InkObjective::Found&>(found) =
         SearchFrom(unlimited, lab, *boundsOfCmy, found.depths, nullptr);
-    if (!objective.Print(found.depths, found.unlimited)) return std::nullopt;
-    // What is printed too dark lacks light, as of pure greens.
-    Colour lacks = found.unlimited - lab;
+    Colour printed;
+    if (!objective.Print(found.depths, printed)) return std::nullopt;
+    // What is printed too dark lacks light, as of pure greens. Nothing else is worth other inks, nor what
+    // only a limit keeps from these.
+    constexpr double kBeyond = 4;
+    Colour lacks = printed - lab;
     lacks[0] = std::min(lacks[0], 0.0);
-    found.lacksOfColour = ShareOfHue(std::array{lab[0], lab[1], lab[2]}) * lacks.norm();
+    const double missed = ShareOfHue(std::array{lab[0], lab[1], lab[2]}) * lacks.norm();
+    found.ofOthers = std::clamp((missed - kMet) / kBeyond, 0.0, 1.0);
   }
   static_cast<InkObjective::Found&>(found) = KeepBelowMost(options, lab, found);
   return found;
@@ -102,17 +89,4 @@ InkObjective::Found TXYZ2DevMcMethod::Parts::MixWithCmy(const Request& options, 
     depth = objective.DepthOf(ink, depth);
   }
   return SearchFrom(options, lab, inks, mixture.depths, &mixture);
-}
-
-// Well within what cyan, magenta and yellow reach mixtures lose nothing: others have taken over before the
-// most vivid colours, next to which they would. Beyond that they get what is missed with any amount of ink,
-// and nothing that only a limit keeps from cyan, magenta and yellow.
-double TXYZ2DevMcMethod::Parts::FindShareOfOthers(const TMap& options, const Colour& lab,
-                                                  const OfPage& ofCmy) const {
-  constexpr double kTone = 0.45, kVivid = 0.75;
-  constexpr double kBeyond = 4;
-  if (!options.vividOfOthers) return 0;
-  const double vivid = std::clamp((FindVividness(lab, ringOfCmy) - kTone) / (kVivid - kTone), 0.0, 1.0),
-               beyond = (ofCmy.lacksOfColour - kMet) / kBeyond;
-  return std::clamp(beyond, *options.vividOfOthers * vivid, 1.0);
 }

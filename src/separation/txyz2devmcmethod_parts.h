@@ -31,7 +31,6 @@ struct TXYZ2DevMcMethod::Parts {
   InkObjective objective;
   bool printsInSteps = false;
   std::optional<InkObjective::Bounds> boundsOfCmy{};
-  std::vector<Colour> ringOfCmy{};  // the most vivid ones that these print, from hue to hue
   // Where it is kept for other programs, it is read for the first search: one that finds all its tables kept
   // needs none.
   mutable std::unique_ptr<InkLattice> lattice{};
@@ -65,8 +64,7 @@ struct TXYZ2DevMcMethod::Parts {
                                   const InkObjective::Home* home) const;
   // The inks of cyan, magenta, yellow and black.
   struct OfPage : InkObjective::Found {
-    Colour unlimited;      // what they print with any amount of ink
-    double lacksOfColour;  // by how much that is less vivid or darker than what is asked for
+    double ofOthers;  // how much of a colour that they miss is left to the best inks of all, from 0 to 1
   };
   // Beside the black that is asked for. Nothing where other inks are as good.
   std::optional<OfPage> SearchCmy(const Request& options, const Colour& lab) const;
@@ -85,8 +83,6 @@ struct TXYZ2DevMcMethod::Parts {
   // The inks of the colour near a mixture of these, with that share of the others. Both are amounts.
   InkObjective::Found MixWithCmy(const Request& options, const Colour& lab, const Depths& ofCmy,
                                  const Depths& others, double share) const;
-  // How much of a colour is left to the best inks of all.
-  double FindShareOfOthers(const TMap& options, const Colour& lab, const OfPage& ofCmy) const;
   Depths AmountsOf(const Depths& depths) const;
   Depths DepthsOf(std::span<const double> device) const;
   double SumOf(const Depths& depths) const;                    // of the amounts

@@ -44,6 +44,14 @@ bool AdvOptItem::UsesValues() const {
          option == Option::RefinedOnThePress;
 }
 
+AdvOptItem AdvOptItem::AsPrinted(TQor::ColTransfType type) const {
+  AdvOptItem item = *this;
+  if (!UsesValues() || IsConverted() || HasToldValues()) return item;
+  item.option = madeBy;
+  if (!IsMade() || (item.UsesValues() && !item.IsConverted())) item.option = GetInkOptions(type).front();
+  return item;
+}
+
 bool AdvOptItem::NeedsRecalculation(TQor::ColTransfRecalculateAdvItem level) const {
   using Level = TQor::ColTransfRecalculateAdvItem;
   const bool hasValues = UsesValues() || IsConversionTable() || option == Option::SmallestDeltaE;

@@ -24,18 +24,9 @@ struct AdvOptItem {
   // The inks that the first values are for, so that these follow when the press prints its inks in another
   // order, and wait for one that it lacks. Empty in older files, where the place tells the ink.
   std::vector<TQor::InkInfo> valueInks{};
-  // What the strategy made the values of: they follow when that changes. Empty for those that were told.
-  struct Source {
-    std::string contents{};  // of the ink and the press, as one library has them
-    std::string colours{};   // the same in every library; empty in files of earlier programs
-
-    bool IsEmpty() const { return contents.empty(); }
-    bool IsOfOneLibrary() const { return !contents.empty() && colours.empty(); }
-    bool IsSame(const Source& other) const {
-      return contents == other.contents || (!colours.empty() && colours == other.colours);
-    }
-  };
-  Source madeOf{};
+  // The option by which the strategy makes the values anew whenever they are asked for. These are for
+  // libraries without the ink. Default for values that were told, which stay.
+  TQor::ColTransfInkOption madeBy = TQor::ColTransfInkOption::Default;
   using Lab = std::array<double, 3>;
   std::optional<Lab> measuredLab{}, adjustedTargetLab{};
   std::int64_t lastModified = -1;  // milliseconds since 1970; -1: never by the strategy
@@ -48,6 +39,10 @@ struct AdvOptItem {
   bool IsConverted() const;
   // Whether values have to be made of its colour, which then somebody must know.
   bool LacksValues() const { return UsesValues() && values.empty(); }
+  bool IsMade() const { return UsesValues() && madeBy != TQor::ColTransfInkOption::Default; }
+  bool HasToldValues() const { return UsesValues() && !values.empty() && !IsMade(); }
+  // With the option that tells how: until somebody tells values, the ink prints by another one.
+  AdvOptItem AsPrinted(TQor::ColTransfType type) const;
   bool NeedsRecalculation(TQor::ColTransfRecalculateAdvItem level) const;
 
   // Brings the values into the order of these inks of a press. Behind them wait those that it lacks, and the

@@ -86,52 +86,30 @@ Treatment Treat(TColTransf& strategy, const TInk& ink, double opacity) {
 
 // ---- what it prints ----
 
-// Shares of the destination's inks for the solid of each ink. Nothing when the job cannot be done.
-std::optional<std::vector<std::vector<double>>> ConvertSolids(TColTransf& strategy,
-                                                              const std::vector<InkHandle>& inks) {
-  if (strategy.InitConvert({.inks = inks, .makesTables = false}) != 0) {
+// Shares of the destination's inks for the solid of an ink. Nothing when the job cannot be done.
+std::optional<std::vector<double>> PrintSolid(TColTransf& strategy, const InkHandle& ink) {
+  const auto printed = strategy.ConvertInkSolid(ink);
+  if (!printed) {
     error_mess_fl("TQor_ColTransfFindBestInkSet : InitConvert failed for strategy " + strategy.GetName());
     return std::nullopt;
   }
-  struct Job {
-    TColTransf& strategy;
-    ~Job() { strategy.EndConvert(TColTransf::SpotLinks::keep); }
-  } job{strategy};
-  // One sample for each ink, with the others left out.
-  const std::size_t count = inks.size(), channels = strategy.GetNumberOfOutputInks();
-  std::vector<std::uint8_t> input(count * count), output(channels * count);
-  std::vector<const std::uint8_t*> in;
-  std::vector<std::uint8_t*> out;
-  for (std::size_t ink = 0; ink < count; ++ink) {
-    input[ink * count + ink] = 255;
-    in.push_back(&input[ink * count]);
-  }
-  for (std::size_t channel = 0; channel < channels; ++channel) out.push_back(&output[channel * count]);
-  if (strategy.Convert(in.data(), out.data(), static_cast<int>(count), 1, 1) != 0) return std::nullopt;
-
-  std::vector<std::vector<double>> solids(count);
-  for (std::size_t ink = 0; ink < count; ++ink)
-    for (int channel = 0; channel < strategy.GetNumberOfInksInDstProc(); ++channel)
-      solids[ink].push_back(out[channel][ink] / 255.0);
-  return solids;
+  std::vector<double> solid;
+  for (int channel = 0; channel < strategy.GetNumberOfInksInDstProc(); ++channel)
+    solid.push_back((*printed)[channel] / 255.0);
+  return solid;
 }
 
-// The colours of these shares, as the strategy compares them with those that inks are to have.
-std::optional<std::vector<Lab>> GetLabs(TColTransf& strategy,
-                                        const std::vector<std::vector<double>>& solids) {
+// The colour of these shares, as the strategy compares it with the one that the ink is to have.
+std::optional<Lab> GetLab(TColTransf& strategy, const std::vector<double>& solid) {
   using enum TQor::RenderingIntent;
-  const StrategySettings& settings = strategy.GetSettings();
   const auto destination = strategy.LoadDstProc();
-  if (!destination) return std::nullopt;
-  const TProc::ToXYZPar par{.intent = strategy.ComparesOnPaper() ? Relative : Absolute,
-                            .illuminant = strategy.GetLibrary()->GetIlluminant(settings.illuminant)};
-  std::vector<Lab> labs(solids.size());
-  for (std::size_t i = 0; i < solids.size(); ++i) {
-    std::vector<double> device;
-    for (const double share : solids[i]) device.push_back(1 - share);
-    if (destination->ToLab(device, labs[i], par) != 0) return std::nullopt;
-  }
-  return labs;
+  const TProc::ToXYZPar par{
+      .intent = strategy.ComparesOnPaper() ? Relative : Absolute,
+      .illuminant = strategy.GetLibrary()->GetIlluminant(strategy.GetSettings().illuminant)};
+  std::vector<double> device;
+  for (const double share : solid) device.push_back(1 - share);
+  Lab lab;
+  return destination && destination->ToLab(device, lab, par) == 0 ? std::optional(lab) : std::nullopt;
 }
 
 std::vector<double> GetStoredShares(TColTransf& strategy, const AdvOptItem& item, int channels) {
@@ -150,10 +128,9 @@ struct Candidate {
 
 // Tells what becomes of the inks, and answers those that are to be converted.
 std::vector<Candidate> Classify(TColTransf& strategy, const InksToCompare& job, Result& result) {
-  strategy.InitOutputSpace(job.inks);
-  const int channels = strategy.GetNumberOfOutputInks();
-  strategy.EndConvert(TColTransf::SpotLinks::keep);
   const std::vector<InkHandle> inks = strategy.NameInksOfJob(job.inks);
+  const auto output = strategy.MakeOutputSpace(inks);
+  const int channels = output ? output->GetNrChannels() : 0;
   std::vector<Candidate> candidates;
   std::set<std::string> books;
   for (std::size_t i = 0; i < job.inks.size(); ++i) {
@@ -182,23 +159,18 @@ int FindBestInkSet(TColTransf& strategy, const InksToCompare& job, Result& resul
             .category = std::vector<std::int32_t>(count, Result::NotAnalysed),
             .tableName = std::vector<std::string>(count),
             .outputValues = std::vector<std::vector<double>>(count)};
-  const auto candidates = Classify(strategy, job, result);
-  if (candidates.empty()) return 0;
-
-  std::vector<InkHandle> converted;
-  for (const Candidate& candidate : candidates) converted.push_back(job.inks[candidate.number]);
-  const auto solids = ConvertSolids(strategy, converted);
-  const auto labs = solids ? GetLabs(strategy, *solids) : std::nullopt;
-  if (!labs) return -1;
-  TColTransfInkSimulator& simulator = strategy.GetInkSimulator();
-  for (std::size_t i = 0; i < candidates.size(); ++i) {
-    const auto& [number, isStored, measured] = candidates[i];
-    const Lab wanted = simulator.GetReferenceLab(converted[i], TColTransf::Mappings::applied).value_or(Lab());
-    const Lab printed = measured.value_or((*labs)[i]);
-    const double deltaE =
-        std::sqrt(TLabSpace::CalcSquareDeltaEConvertedStatic(wanted, printed, job.difference));
+  for (const auto& [number, isStored, measured] : Classify(strategy, job, result)) {
+    // Beside others it could take another road.
+    const InkHandle& ink = job.inks[number];
+    const auto solid = PrintSolid(strategy, ink);
+    const auto printed = solid ? GetLab(strategy, *solid) : std::nullopt;
+    if (!printed) return -1;
+    const Lab wanted =
+        strategy.GetInkSimulator().GetReferenceLab(ink, TColTransf::Mappings::applied).value_or(Lab());
+    const double deltaE = std::sqrt(
+        TLabSpace::CalcSquareDeltaEConvertedStatic(wanted, measured.value_or(*printed), job.difference));
     result.deltaE[number] = deltaE;
-    if (!isStored) result.outputValues[number] = (*solids)[i];
+    if (!isStored) result.outputValues[number] = *solid;
     if (!(deltaE <= job.maxDeltaE)) result.withinTolerance = false;
   }
   return 0;

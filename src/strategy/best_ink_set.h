@@ -16,6 +16,6 @@ struct InksToCompare {
   bool useFirstTable;  // of each book whose inks go by a conversion table, from now on
 };
 
-// Tells how well the strategy prints them. 0 when done; -1 when they cannot be converted, and then the result
-// tells only what becomes of them.
+// Tells how well the strategy prints them. 0 when done; -1 when one cannot be converted, and then the result
+// tells what becomes of all, and how those before it print.
 int FindBestInkSet(TColTransf& strategy, const InksToCompare& job, TQor::FindBestInkSetStruct& result);

@@ -252,15 +252,14 @@ void RemoveFeatures(TColTransf& strategy, std::string_view blackSet) {
 
 // Whether the ink has an option that the new kind lacks, and no values that go with it.
 bool IsException(const AdvOptItem& item, const TColTransf& changed) {
-  if (item.UsesValues() && !item.values.empty()) return false;
+  if (item.HasToldValues()) return false;
   return item.IsConversionTable() ? !changed.FindSpecialBook(item.ink.GetBookName())
                                   : !OffersInkOption(changed.GetType(), item.option);
 }
 
 // Whether a change of the ink's colour leaves what its item prints.
 bool IsPrintedAsTold(const AdvOptItem& item) {
-  return item.IsKeepInOutput() || item.option == TQor::ColTransfInkOption::DoNotProof ||
-         (item.UsesValues() && !item.values.empty());
+  return item.IsKeepInOutput() || item.option == TQor::ColTransfInkOption::DoNotProof || item.HasToldValues();
 }
 
 // Modified inks and exceptions, each once. Nothing, with a message, when one has no name.

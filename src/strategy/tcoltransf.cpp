@@ -35,7 +35,7 @@ void TColTransf::SetName(std::string_view name) {
 void TColTransf::Discard(Derived also) {
   ++changes_;
   referencedInks_.reset();
-  renewedValues_.clear();
+  madeValues_ = {};
   links_.spots.reset();
   if (also >= kSimulations && simulator_) simulator_->Reset();
   if (also >= kLinks) UnloadLinks();

@@ -286,6 +286,7 @@ class TColTransf : public InkConverter {
   InkValues GetProofConversion(const InkHandle& ink);
   // The bytes of all output channels, 0 for no ink.
   std::optional<std::vector<std::uint8_t>> ConvertInkSolid(const TQor::InkInfo& ink);
+  std::optional<std::vector<std::uint8_t>> ConvertInkSolid(const InkHandle& ink);
 
   // ---- the link that is kept for it: tcoltransf.cpp ----
   // Makes it anew, after a profile or an ink has changed.
@@ -467,8 +468,6 @@ class TColTransf : public InkConverter {
   // ---- tcoltransf_queries.cpp ----
   // As NeedsConvert, for one ink.
   bool InkNeedsConvert(const InkHandle& ink, const std::vector<bool>& inkMask);
-  // A job of one ink.
-  std::optional<std::vector<std::uint8_t>> ConvertSolid(const InkHandle& ink);
 
   // ---- tcoltransf_convert.cpp, tcoltransf.cpp ----
   // Throws Changed.

@@ -23,7 +23,6 @@
 namespace {
 
 using Option = TQor::ColTransfInkOption;
-using Stabilize = TColTransf::Stabilize;
 
 bool IsAnyUsed(std::span<const double> percents, std::span<const int> channels) {
   return std::ranges::any_of(channels, [&](int channel) {
@@ -42,17 +41,16 @@ bool Choose(TColTransf& strategy, AdvOptItem& item) {
   if (strategy.GetForPantone(book) == TQor::ColTransfPantoneOption::ConversionTable) {
     AdvOptItem byTable = item;
     byTable.option = Option::ConversionTable;
-    byTable.madeOf = {};
+    byTable.madeBy = Option::Default;
     byTable.table = strategy.GetSettings().specialBooks[*strategy.FindSpecialBook(book)].table;
     if (strategy.GetTableValues(byTable.table, byTable.ink, {})) {
       item = std::move(byTable);
       return true;
     }
   }
-  return strategy.ConvertItem(item, Stabilize::asSet);
+  item.option = Option::Default;
+  return strategy.ConvertItem(item);
 }
-
-bool HasValues(const AdvOptItem& item) { return item.UsesValues() || item.IsConversionTable(); }
 
 // No ink and solid as they are, whatever rounding has left: each trace beyond them would get a plate of its
 // own.
@@ -63,28 +61,30 @@ double WithoutTrace(double percent) {
   return percent;
 }
 
-// Gives an item values for the option that was chosen for it. Without some of the user they go on from what
-// the ink had before, or are calculated. False when the ink cannot be converted.
+// Gives an item, which is as before but for its ink and its option, the values that go with the option. Those
+// of the user wait until they are needed. Without any, the ink goes on printing as before. False when it
+// cannot be converted.
 bool FindValues(TColTransf& strategy, AdvOptItem& item, std::span<const double> percents,
                 const AdvOptItem& before) {
-  item.madeOf = {};
   if (!item.UsesValues()) return true;
   if (!percents.empty()) {
     std::vector<double> told;
     std::ranges::transform(percents, std::back_inserter(told), WithoutTrace);
+    item.madeBy = Option::Default;
     strategy.SetValues(item, std::move(told));
     return true;
   }
-  if (item.IsConverted())
-    return strategy.ConvertItem(item,
-                                item.option == Option::StabilizedColorBuild ? Stabilize::yes : Stabilize::no);
-  AdvOptItem start = before;
+  if (item.IsConverted()) return strategy.ConvertItem(item);
+  AdvOptItem start = before.AsPrinted(strategy.GetType());
   start.ink = item.ink;
-  if (!HasValues(start) && !strategy.ConvertItem(start, Stabilize::asSet)) return false;
-  const auto values = strategy.AdvItemGetValues(HasValues(start) ? start : item);
-  // Values for inks that the press lacks wait on.
-  if (values && (item.values.empty() || *values != strategy.GetStoredValues(item)))
-    strategy.SetValues(item, *values);
+  const bool isByTable = start.IsConversionTable();
+  if (!isByTable && !item.IsMade() && !item.values.empty()) return true;
+  const bool isPrinted = !start.IsKeepInOutput() && start.option != Option::DoNotProof;
+  item.madeBy = isByTable   ? Option::Default
+                : isPrinted ? start.option
+                            : GetInkOptions(strategy.GetType()).front();
+  const auto values = strategy.AdvItemGetValues(isByTable ? start : item);
+  if (values) strategy.SetValues(item, *values);
   return values.has_value();
 }
 
@@ -190,7 +190,7 @@ int TColTransf::AdvItemExport(const fs::path& file) {
     const int option = AdvItemGetOptionGUI(index);
     if (option < 0) return -1;  // a file can tell any, which nobody checks without a destination
     AdvOptItem item = settings_.items[index];
-    if (!item.values.empty()) item.values = GetStoredValues(item);
+    item.values = AdvItemGetValues(item).value_or(std::vector<double>());
     text += Describe(*inks, item, options[option]) + "\n";
   }
   return SaveFile(file, text) ? 0 : -1;
@@ -213,7 +213,7 @@ AdvOptItem TColTransf::MakeStoredItem(AdvOptItem item) {
     item.option = item.values.empty() ? GetInkOptions(type_).front() : Option::CustomValues;
   }
   if (!item.IsConversionTable()) item.table.clear();
-  if (!item.IsConverted()) item.madeOf = {};
+  if (!OffersInkOption(type_, item.madeBy)) item.madeBy = Option::Default;
   if (item.option != Option::RefinedOnThePress) item.adjustedTargetLab.reset();
   if (item.valueInks.empty() && !item.values.empty())
     item.FitValues(GetNamesOfDstProcInks(), GetNrExtraCustomInks());

@@ -75,7 +75,7 @@ TColTransf::InkValues TColTransf::GetProofConversion(const InkHandle& ink) {
     const std::span values = std::span(build->values).first(destination->GetNrInks());
     return ValidateCustomValues(values) ? build->values : GetUnifiedConversion(ink);
   }
-  const auto solid = ConvertSolid(ink);
+  const auto solid = ConvertInkSolid(ink);
   if (!solid) return std::nullopt;
   std::vector<double> values;
   for (int channel = 0; channel < destination->GetNrInks(); ++channel)
@@ -85,10 +85,10 @@ TColTransf::InkValues TColTransf::GetProofConversion(const InkHandle& ink) {
 
 std::optional<std::vector<std::uint8_t>> TColTransf::ConvertInkSolid(const TQor::InkInfo& ink) {
   const auto inks = GetLibrary()->GetInkDatabase();
-  return ConvertSolid(inks ? inks->FindInkOfJobs(ink) : nullptr);
+  return ConvertInkSolid(inks ? inks->FindInkOfJobs(ink) : nullptr);
 }
 
-std::optional<std::vector<std::uint8_t>> TColTransf::ConvertSolid(const InkHandle& ink) {
+std::optional<std::vector<std::uint8_t>> TColTransf::ConvertInkSolid(const InkHandle& ink) {
   if (!ink) return std::nullopt;
   constexpr std::uint8_t kSolid = 255;
   const auto job = PrepareJob({.inks = {ink}, .fixedCount = 1, .makesTables = false});

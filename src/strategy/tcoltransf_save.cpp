@@ -95,6 +95,10 @@ int TColTransf::Save(std::string_view name, std::string_view area) {
   const auto link = MakeLinkToSave(name);
   if (!link) return -1;
 
+  // Earlier programs, and libraries without the ink, print what is stored.
+  for (AdvOptItem& item : settings_.items)
+    if (auto values = item.IsMade() ? AdvItemGetValues(item) : std::nullopt)
+      SetValues(item, *std::move(values));
   const TopicText text = WriteRdbOutput(link->name);
   GetLibrary()->MakeProduct("coltrfrm", TLibrary::Areas::onlyWritable);
   AtomicFile file(path);
@@ -221,8 +225,6 @@ TopicText TColTransf::WriteRdbOutput(std::string_view linkName, TextFor purpose)
     if (facts.valueInks.empty()) facts.valueInks = item.valueInks;
     if (!item.values.empty() && !facts.valueInks.empty())
       item.FitValues(facts.valueInks, GetNrExtraCustomInks());
-    if (!isForStorage || !item.madeOf.IsOfOneLibrary()) continue;
-    if (auto now = GetSourceOfValues(item.ink); now.IsSame(item.madeOf)) item.madeOf = std::move(now);
   }
   std::erase_if(settings.inkModifications, [&](const TInkModification& modification) {
     constexpr std::size_t kMost = 50;  // that older engines have room for

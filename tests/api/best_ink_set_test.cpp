@@ -86,6 +86,22 @@ TEST_F(BestInkSet, ComparesWhatIsPrinted) {
   EXPECT_FALSE(Find(strategy, inks, 0.999 * most).withinTolerance);
 }
 
+TEST_F(BestInkSet, ComparesEachInkAsAloneHoweverManyThereAre) {
+  std::vector<InkHandle> inks;
+  for (int i = 0; i < 140; ++i)
+    inks.push_back(library.Get()->GetInkDatabase()->NewColorInk(
+        "lab", std::array{35.0 + i % 50, i * 7 % 80 - 40.0, 40.0 - i * 11 % 80}, 0));
+  for (const auto type : {ColTransfType::Classic, ColTransfType::Proof}) {
+    const auto strategy = library.New(kCoated, kUncoated, type);
+    const Result together = Find(strategy, inks);
+    for (std::size_t i = 0; i < inks.size(); i += 13) {
+      const Result alone = Find(strategy, {inks[i]});
+      EXPECT_EQ(together.deltaE[i], alone.deltaE[0]) << i;
+      EXPECT_EQ(together.outputValues[i], alone.outputValues[0]) << i;
+    }
+  }
+}
+
 // Beside its paper the ink then looks as beside its own, by any kind of strategy.
 TEST_F(BestInkSet, ComparesMatchedInksOnThePaper) {
   const InkHandle brick = library.Ink("pms1000c", "Brick");

@@ -184,6 +184,14 @@ TEST(Mistakes, LeaveATextThatHelps) {
        },
        "The ink mask leaves no ink of the process \"Uncoated press.icc\" to print colours with."},
       {[](auto& l) {
+         const std::vector inks(65, TIDB_GetInk(l, "process", "Cyan"));
+         const double lab[] = {50, 0, 0};
+         double device[65];
+         const auto press = TQor_ProcNew(l, inks, -1, "", nullptr, 0, nullptr, true);
+         return TQor_ProcFromLAB(press, false, lab, device) == 0;
+       },
+       "The ink mask leaves more than 64 inks of the process"},
+      {[](auto& l) {
          std::uint8_t pixel[4] = {};
          return TQor_ColTransfConvertAligned(Between(l, kCoated, kUncoated), pixel, pixel, 1) == 0;
        },

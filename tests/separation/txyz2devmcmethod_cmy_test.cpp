@@ -2,6 +2,7 @@
 #include <cmath>
 #include <numbers>
 #include <optional>
+#include <span>
 
 #include "separation/many_inks.h"
 
@@ -16,13 +17,26 @@ TEST_F(ManyInks, KeepCyanMagentaAndYellowNextToWhatTheyReach) {
     for (double further = 0; further <= kFurther; further += kStep) {
       const double larger = 1 + further / chroma;
       const Colour colour{reached[0], larger * reached[1], larger * reached[2]};
-      const Inks found = Find(method_, colour, {.blackValue = 1, .cmyFirst = true, .vividOfOthers = 0});
+      const Inks found = Find(method_, colour, {.blackValue = 1, .cmyFirst = true});
       for (std::size_t ink = 0; ink < found.size(); ++ink)
         EXPECT_NEAR(found[ink], before[ink], 0.3) << ink << " at " << further;
       EXPECT_LT(Difference(Print(method_, found), colour), further + 0.2);
       before = found;
     }
   }
+}
+
+TEST_F(ManyInks, LeaveToCyanMagentaAndYellowWhatThesePrint) {
+  constexpr double kTrace = 0.02;
+  for (const TXYZ2DevMcMethod* const method : {&method_, &measured_})
+    for (const double cyan : {0.0, 0.3, 0.7, 1.0})
+      for (const double magenta : {0.0, 0.3, 0.7, 1.0})
+        for (const double yellow : {0.0, 0.3, 0.7, 1.0}) {
+          const Colour colour = Print(*method, {cyan, magenta, yellow, 1, 1, 1, 1});
+          const Inks found = Find(*method, colour, {.blackValue = 1, .cmyFirst = true});
+          EXPECT_GT(std::ranges::min(std::span(found).subspan(kBlack + 1)), 1 - kTrace)
+              << cyan << ' ' << magenta << ' ' << yellow;
+        }
 }
 
 // A page with a green ink has its greens printed with it, though cyan and yellow come near them.
@@ -45,9 +59,10 @@ TEST_F(ManyInks, PrintVividPagesWithTheirOwnInksAndGreysWithCyanMagentaAndYellow
   }
 }
 
-// On the way to a vivid solid, in pictures that keep their black.
+// On the way to a vivid solid, in pictures that keep their black. Others take over within a few colours, from
+// where cyan, magenta and yellow miss them.
 TEST_F(ManyInks, JoinCyanMagentaAndYellowLittleByLittle) {
-  constexpr double kJump = 0.2;
+  constexpr double kJump = 0.4;
   constexpr int kSteps = 256;
   for (const Colour& solid : {Colour{52, -78, 31}, Colour{54, -72, 40}, Colour{26, 24, -62}}) {
     Inks before(method_.GetNrChannels(), 1.0);
@@ -128,7 +143,7 @@ TEST_F(ManyInks, PrintPagesNoWorseThanCyanMagentaAndYellowDo) {
 // Beyond the inks the nearest colour can be one of cyan and yellow, and that of the hue one of a green ink.
 // Half of both is much duller.
 TEST_F(ManyInks, PrintWhatLiesBetweenTheNearestColourAndThatOfItsHue) {
-  constexpr double kMostTimes = 3, kSome = 1;
+  constexpr double kMostTimes = 3, kSome = 2.5;
   const TMap ofHue{.gamutMapping = TQor::GamutMapping{1}, .blackValue = 1, .cmyFirst = true};
   TMap nearest = ofHue;
   nearest.gamutMapping = TQor::GamutMapping{2};

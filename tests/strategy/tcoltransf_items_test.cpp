@@ -39,6 +39,17 @@ struct StrategyItems : testing::Test {
   std::shared_ptr<TColTransf> New(Type type, std::string_view destination = kUncoated) const {
     return library.New(kCoated, destination, type);
   }
+  // What Brick prints, from a light tint to the solid.
+  std::vector<std::vector<std::uint8_t>> PrintTints(TColTransf& strategy) const {
+    const auto job = strategy.PrepareJob({.inks = {library.Ink("pms1000c", "Brick")}, .makesTables = false});
+    EXPECT_TRUE(job) << strategy.GetError().text;
+    std::vector<std::vector<std::uint8_t>> tints;
+    for (const std::uint8_t tint : {64, 128, 192, 255}) {
+      auto& printed = tints.emplace_back(job ? job->GetOutputSpace().GetNrChannels() : 0);
+      EXPECT_EQ(job ? job->ConvertAligned(&tint, printed.data(), 1) : -1, 0);
+    }
+    return tints;
+  }
   // A table of the book with one ink.
   void AddTable(const InkInfo& ink, TQor::InkSet inkSet, std::string_view name, const Values& values) const {
     const auto book = std::static_pointer_cast<TInkBookJson>(
@@ -225,16 +236,102 @@ TEST_F(StrategyItems, GetValuesForOptionsThatNeedSome) {
                                       std::to_string(static_cast<int>(option))));
       for (TColTransf* const strategy : {chosen.get(), read.get()}) {
         ASSERT_EQ(OptionOf(*strategy), option);
-        const bool isByProfile = type == Type::Classic || type == Type::Proof;
-        const Values expected = !item.UsesValues() ? Values(4)
-                                : isByProfile ? Percents(strategy->OutputProfileConversion(*brick).value())
-                                              : Converted(*strategy, brick);
-        EXPECT_THAT(ValuesOf(*strategy), Pointwise(DoubleNear(1e-3), expected));
+        Values printed(4);
+        if (item.UsesValues())
+          std::ranges::transform(strategy->ConvertInkSolid(kBrick).value(), printed.begin(),
+                                 [](int byte) { return byte / 2.55; });
+        EXPECT_THAT(ValuesOf(*strategy), Pointwise(DoubleNear(0.4), printed));
         EXPECT_TRUE(strategy->PrepareJob({.inks = {brick}, .makesTables = false}))
             << strategy->GetError().text;
       }
     }
   }
+}
+
+TEST_F(StrategyItems, GoOnPrintingAsBeforeUntilSomebodyTellsValues) {
+  constexpr Option kPrinted[] = {Option::OutputProfile, Option::SmallestDeltaE, Option::BestMatch,
+                                 Option::StabilizedColorBuild, Option::DigitalOutputProfile};
+  for (const Type type : {Type::Classic, Type::Orlend, Type::Digital, Type::Proof})
+    for (const auto match : {TQor::ColTransfMatch::Inks, TQor::ColTransfMatch::Solids})
+      for (const Option option : kPrinted) {
+        if (!OffersInkOption(type, option)) continue;
+        SCOPED_TRACE(testing::Message() << "kind " << static_cast<int>(type) << ", "
+                                        << GetInkOptionName(option) << ", match " << static_cast<int>(match));
+        const auto strategy = New(type, kSevenInks);
+        strategy->SetInksOrSolidsMatch(match);
+        ASSERT_EQ(strategy->AdvItemAdd(-1, {.ink = kBrick}, option), 0);
+        const auto before = PrintTints(*strategy);
+        ASSERT_EQ(strategy->AdvItemChange(0, {}, strategy->AdvItemMapOption(0, Option::CustomValues)), 0);
+        EXPECT_EQ(PrintTints(*strategy), before);
+
+        Values told = ValuesOf(*strategy);
+        for (std::size_t ink = 0; ink < told.size(); ++ink)
+          EXPECT_NEAR(told[ink] * 2.55, before.back()[ink], 1) << ink;
+        told.front() = 12;
+        const int custom = strategy->AdvItemGetOptionGUI(0);
+        ASSERT_EQ(strategy->AdvItemChange(0, {.ink = {}, .values = told}, custom), 0);
+        strategy->SetRenderingIntent(TQor::RenderingIntent::Absolute);
+        EXPECT_EQ(ValuesOf(*strategy), told);
+      }
+}
+
+TEST_F(StrategyItems, PrintTheSameWheneverASettingIsMade) {
+  TStabilizePar twoInks(Type::Orlend);
+  twoInks.maxNrInks = {.isOn = true, .count = 2, .deltaE = 100};
+  twoInks.totalDeltaE = 100;
+  TGcrBlackGenerationVeltraPreset preset(library.Get(), "Mine");
+  ASSERT_EQ(preset.Save("Mine"), 0);
+  using S = TColTransf;
+  const std::map<std::string, std::function<void(S&)>> settings{
+      {"press", [](S& s) { s.SetSrcDstProfiles(kCoated, kUncoated, Level::None, {}, {}); }},
+      {"processes and light",
+       [](S& s) {
+         s.SetSrcDstProfiles("Sample press", "CMYKOGV_ClassicColors", Level::None, {}, {});
+         s.SetIlluminantName("CIE Illuminant A");
+       }},
+      {"intent", [](S& s) { s.SetRenderingIntent(TQor::RenderingIntent::Absolute); }},
+      {"inks matched", [](S& s) { s.SetInksOrSolidsMatch(TQor::ColTransfMatch::Inks); }},
+      {"solids matched", [](S& s) { s.SetInksOrSolidsMatch(TQor::ColTransfMatch::Solids); }},
+      {"substrate", [](S& s) { s.SetOverruleSubstrateColor("pms1000c", "Sand"); }},
+      {"free inks",
+       [](S& s) {
+         s.SetInksForMC({kOrange, kCyan}, Level::None, Level::None);
+       }},
+      {"policy of a measured press",
+       [](S& s) {
+         s.SetSrcDstProfiles(kCoated, "CMYKOGV_ClassicColors", Level::None, {}, {});
+         s.SetCMYKPolicyForSpecialInks(TQor::CmykPolicy::Always, 0);
+       }},
+      {"black", [](S& s) { s.SetSpecialBlackGeneration(TQor::BlackGeneration::Maximum); }},
+      {"preset", [&](S& s) { s.SetProcessGCRParam(preset.MakeSet()); }},
+      {"table", [](S& s) { s.SetSpecialUseB2A(false); }},
+      {"coverage", [](S& s) { s.SetMaxCoverage(120); }},
+      {"difference", [](S& s) { s.SetDifferenceFunction(TQor::DifferenceFunction::CIE2000); }},
+      {"rules", [&](S& s) { s.SetStabilizePar(twoInks); }},
+      {"modification", [](S& s) {
+         s.SetInkModification({.ink = kBrick, .labOffsets = {{100, {10, -20, 0}}}});
+       }}};
+  std::map<std::string, int> changed;
+  for (const Type type : {Type::Classic, Type::Orlend, Type::Digital, Type::Proof})
+    for (const Option option : GetInkOptions(type)) {
+      const auto add = [&](S& strategy) {
+        EXPECT_EQ(strategy.AdvItemAdd(-1, {.ink = kBrick}, GetInkOptions(type).front()), 0);
+        EXPECT_EQ(strategy.AdvItemChange(0, {}, strategy.AdvItemMapOption(0, option)), 0);
+      };
+      for (const auto& [name, set] : settings) {
+        const auto first = New(type, kSevenInks), last = New(type, kSevenInks);
+        add(*first);
+        const auto before = PrintTints(*first);
+        set(*first);
+        set(*last);
+        add(*last);
+        const auto printed = PrintTints(*first);
+        EXPECT_EQ(printed, PrintTints(*last))
+            << name << ", kind " << static_cast<int>(type) << ", " << GetInkOptionName(option);
+        changed[name] += printed != before;
+      }
+    }
+  for (const auto& [name, options] : changed) EXPECT_GT(options, 0) << name;
 }
 
 TEST_F(StrategyItems, HaveAChannelForAnInkThatIsKept) {
@@ -693,21 +790,19 @@ TEST_F(StrategyItems, KeepTheirValuesInEveryLibraryThatHasTheirInks) {
       const auto strategy = New(Type::Orlend, press);
       for (const InkInfo& ink : {kBrick, kMoss, ofOlderBook})
         ASSERT_EQ(strategy->AdvItemAdd(-1, {.ink = ink}, Option::Default), 0);
-      ASSERT_EQ(strategy->SetInksForMC({{"process", "Yellow"}}, Level::None, Level::None), 0);
+      strategy->SetDifferenceFunction(TQor::DifferenceFunction::CIE2000);
       const auto strategies = library.Get()->GetColTransfFac();
       ASSERT_EQ(strategies->SaveColTransf(strategy, name, TColTransfFac::Existing::keep), 0);
       printed[name] = valuesOf(*strategy);
-      EXPECT_GT(printed[name][0][2], 0);
       if (!isOfEarlierProgram) continue;
+      // Which has kept the values that the strategy made before its settings changed.
       const fs::path file = library.Get()->GetPath("coltrfrm", name, "ctr", "w", FileName::encoded);
-      const std::string text = ReadFile(file).value();
-      const std::string earlier = std::regex_replace(text, std::regex("Values Made Of Colors=[^\n]*\n"), "");
-      ASSERT_NE(earlier, text);
-      ASSERT_TRUE(SaveFile(file, earlier));
-      strategies->Synchronize();
-      ASSERT_EQ(strategies->SaveColTransf(strategies->GetColTransf(name, TColTransfFac::Share::copy), name,
-                                          TColTransfFac::Existing::replace),
-                0);
+      std::string text = ReadFile(file).value();
+      text = std::regex_replace(text, std::regex("Values Made Of=.*"), "Values Made Of=\t0123456789abcdef");
+      text =
+          std::regex_replace(text, std::regex("\nCustom Values=.*"), "\nCustom Values=\t4 1.0 2.0 3.0 4.0");
+      ASSERT_THAT(text, HasSubstr("4 1.0 2.0 3.0 4.0"));
+      ASSERT_TRUE(SaveFile(file, text));
     }
 
   ASSERT_TRUE(fs::remove(library.copy.root / "r/pit/cromalin.dgc"));
@@ -729,9 +824,8 @@ TEST_F(StrategyItems, ChangeWithTheInksThatTheyMayUse) {
   EXPECT_EQ(OptionOf(*strategy, 1), Option::CustomValues);
   for (int i = 0; i < 3; ++i) EXPECT_EQ(ValuesOf(*strategy, i)[kGreenChannel], 0) << i;
 
-  const Values brick = ValuesOf(*strategy, 0);
   strategy->ResetInksForMC(Level::Converted);
-  EXPECT_EQ(ValuesOf(*strategy, 0), brick);
+  EXPECT_THAT(ValuesOf(*strategy, 1), ElementsAre(50, 0, 0, 0, 0, 0, 0));
   EXPECT_GT(ValuesOf(*strategy, 2)[kGreenChannel], 50);
 }
 

@@ -52,29 +52,29 @@ std::unique_ptr<const TSpotColorToBlackConverter> TSpotColorToBlackConverter::Ma
 }
 
 double TSpotColorToBlackConverter::PredictBlack(std::span<const double> source, double least) const {
-  std::vector<float> amounts;
-  for (const double device : source) amounts.push_back(static_cast<float>(1 - device));
-  std::vector<const float*> planes;
-  for (const float& amount : amounts) planes.push_back(&amount);
-  auto black = static_cast<float>(least);
-  PredictBlack(planes, {&black, 1});
-  return black;
+  std::vector<double> amounts;
+  for (const double device : source) amounts.push_back(1 - device);
+  std::vector<const double*> planes;
+  for (const double& amount : amounts) planes.push_back(&amount);
+  PredictBlack<double>(planes, {&least, 1});
+  return least;
 }
 
-void TSpotColorToBlackConverter::PredictBlack(std::span<const float* const> amounts,
-                                              std::span<float> black) const {
+template <class Number>
+void TSpotColorToBlackConverter::PredictBlack(std::span<const Number* const> amounts,
+                                              std::span<Number> black) const {
   constexpr std::size_t kBlock = 64;
   for (std::size_t first = 0; first < black.size(); first += kBlock) {
     const std::size_t count = std::min(kBlock, black.size() - first);
     // What the inks leave of black, of the paper without spot inks, and of the paper by their colours.
-    float own[kBlock], bare[kBlock], ofProcess[3][kBlock], ofAll[3][kBlock];
+    Number own[kBlock], bare[kBlock], ofProcess[3][kBlock], ofAll[3][kBlock];
     for (std::size_t i = 0; i < count; ++i) {
       own[i] = bare[i] = ofProcess[0][i] = ofProcess[1][i] = ofProcess[2][i] = 1;
     }
     for (const int ink : blacks_)
       for (std::size_t i = 0; i < count && amounts[ink]; ++i) own[i] *= 1 - amounts[ink][first + i];
-    const auto print = [&](const Solid& solid, float(&left)[3][kBlock]) {
-      const float* const amount = amounts[solid.channel] + first;
+    const auto print = [&](const Solid& solid, Number(&left)[3][kBlock]) {
+      const Number* const amount = amounts[solid.channel] + first;
       for (std::size_t k = 0; k < solid.others.size(); ++k)
         for (std::size_t i = 0; i < count; ++i) left[k][i] *= 1 - amount[i] * solid.others[k];
     };
@@ -84,22 +84,25 @@ void TSpotColorToBlackConverter::PredictBlack(std::span<const float* const> amou
     for (const Solid& solid : solids_) {
       if (!solid.isSpot || !amounts[solid.channel]) continue;
       print(solid, ofAll);
-      const float* const amount = amounts[solid.channel] + first;
+      const Number* const amount = amounts[solid.channel] + first;
       for (std::size_t i = 0; i < count; ++i) {
         own[i] *= 1 - amount[i] * solid.black;
         bare[i] *= 1 - amount[i];
       }
     }
-    const auto mostOf = [](const float(&left)[3][kBlock], std::size_t i) {
+    const auto mostOf = [](const Number(&left)[3][kBlock], std::size_t i) {
       return std::max(std::max(left[0][i], left[1][i]), left[2][i]);
     };
     for (std::size_t i = 0; i < count; ++i) {
       // The inks have in common what the weakest one has. Greys of spot inks are mostly black: it counts
       // twice.
-      const float withoutGrey = 1 - (mostOf(ofProcess, i) - mostOf(ofAll, i)),
-                  predicted = own[i] * withoutGrey * withoutGrey,
-                  least = std::min(predicted, black[first + i]);
-      black[first + i] = least + bare[i] * (predicted - least);
+      const Number withoutGrey = 1 - (mostOf(ofProcess, i) - mostOf(ofAll, i)),
+                   predicted = own[i] * withoutGrey * withoutGrey,
+                   least = std::min(predicted, black[first + i]);
+      // Where no spot ink prints, that is the page's own black to the last digit.
+      black[first + i] = predicted - (1 - bare[i]) * (predicted - least);
     }
   }
 }
+
+template void TSpotColorToBlackConverter::PredictBlack(std::span<const float* const>, std::span<float>) const;

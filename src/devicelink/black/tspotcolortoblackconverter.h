@@ -25,7 +25,8 @@ class TSpotColorToBlackConverter {
   double PredictBlack(std::span<const double> source, double least) const;
   // Of neighbouring pixels, by planes with the amount of each ink, or null for none. `black` holds what the
   // colours cannot do without.
-  void PredictBlack(std::span<const float* const> amounts, std::span<float> black) const;
+  template <class Number>
+  void PredictBlack(std::span<const Number* const> amounts, std::span<Number> black) const;
 
  private:
   // The amounts of the destination's inks that print a solid of the source.

@@ -29,13 +29,12 @@
 // in whatever order they come.
 class GrowingTable {
  public:
-  using Curves = std::span<const std::uint8_t* const>;
   // Whether it can be one, of so many inputs.
   static bool Suits(int inputs, int printedInks);
 
-  // The curves go before and behind it, as md_tetrab_LUT takes them.
+  // It takes and gives the bytes of the link.
   GrowingTable(const TProcLinkPar& par, const TableLayout& layout,
-               std::shared_ptr<const LinkPipeline> pipeline, Curves in, Curves out);
+               std::shared_ptr<const LinkPipeline> pipeline);
   ~GrowingTable();
 
   // False when a colour fails or the job ends.

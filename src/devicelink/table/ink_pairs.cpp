@@ -1,65 +1,111 @@
 #include "devicelink/table/ink_pairs.h"
 
-#include <bit>
-#include <functional>
+#include <algorithm>
+#include <iterator>
+#include <utility>
 
 namespace {
 
-// Smaller parts would not be worth the finding of their tables.
-constexpr std::size_t kLeast = 256;
-
 using Planes = std::span<const std::uint8_t* const>;
-
-PartWithInks FindInks(Planes inks, std::size_t first, std::size_t end, std::uint64_t among) {
-  PartWithInks part{first, end, 0};
-  for (; among != 0; among &= among - 1)
-    if (HasInk(inks[std::countr_zero(among)] + first, end - first)) part.inks |= among & -among;
-  return part;
-}
-
-void AddParts(Planes inks, const PartWithInks& whole, std::uint64_t together,
-              std::vector<PartWithInks>& parts) {
-  if (!whole.IsSimple(together) && whole.end - whole.first > kLeast) {
-    const std::size_t middle = whole.first + (whole.end - whole.first + kLeast) / (2 * kLeast) * kLeast;
-    AddParts(inks, FindInks(inks, whole.first, middle, whole.inks), together, parts);
-    AddParts(inks, FindInks(inks, middle, whole.end, whole.inks), together, parts);
-    return;
-  }
-  if (!parts.empty()) {
-    PartWithInks& before = parts.back();
-    const PartWithInks both{before.first, whole.end, before.inks | whole.inks};
-    if (both.IsSimple(together) || (!before.IsSimple(together) && !whole.IsSimple(together))) {
-      before = both;
-      return;
-    }
-  }
-  parts.push_back(whole);
-}
 
 }  // namespace
 
-bool PartWithInks::IsSimple(std::uint64_t together) const {
-  return (inks & together) == 0 ? std::popcount(inks) <= 2 : (inks & ~together) == 0;
+void PartWithInks::Add(int ink) {
+  const bool isKnown = ink == lowest || ink == highest;
+  if (!isKnown && lowest != highest) isSimple = false;
+  if (lowest < 0 || ink < lowest) lowest = ink;
+  highest = std::max(highest, ink);
 }
 
-std::vector<PartWithInks> FindParts(Planes inks, std::size_t count, std::uint64_t together) {
-  const std::uint64_t all = ~std::uint64_t{0} >> (64 - inks.size());
-  if (const PartWithInks whole{0, count, all}; whole.IsSimple(together)) return {whole};
+std::vector<PartWithInks> FindParts(Planes inks, std::size_t count) {
+  // Smaller parts would not be worth the finding of their tables.
+  constexpr std::size_t kLeast = 256;
+  PartWithInks whole{0, count};
+  std::vector<int> printing;
+  for (int ink = 0; ink < std::ssize(inks); ++ink)
+    if (inks.size() <= 2 || HasInk(inks[ink], count)) {
+      printing.push_back(ink);
+      whole.Add(ink);
+    }
+  if (whole.isSimple) return {whole};
+
   std::vector<PartWithInks> parts;
-  AddParts(inks, FindInks(inks, 0, count, all), together, parts);
+  for (std::size_t first = 0; first < count; first += kLeast) {
+    PartWithInks part{first, std::min(first + kLeast, count)};
+    for (const int ink : printing)
+      if (part.isSimple && HasInk(inks[ink] + first, part.end - first)) part.Add(ink);
+    if (!parts.empty()) {
+      PartWithInks& before = parts.back();
+      PartWithInks both = before;
+      both.end = part.end;
+      if (part.lowest >= 0) both.Add(part.lowest), both.Add(part.highest);
+      if (part.isSimple ? both.isSimple : !before.isSimple) {
+        before = both;
+        continue;
+      }
+    }
+    parts.push_back(part);
+  }
   return parts;
 }
 
-PairOfInks::PairOfInks(const PairConverter& converter, Planes inks, const PartWithInks& part,
-                       const std::stop_token& end) {
-  const int first = part.inks == 0 ? 0 : std::countr_zero(part.inks);
-  const int second = part.inks == 0 ? 0 : std::bit_width(part.inks) - 1;
-  planes = {inks[first] + part.first, inks[second] + part.first};
-  const auto doMeet = [&] {
-    const std::uint8_t *const one = planes[0], *const other = planes[1];
-    std::uint8_t both = 0;
-    for (std::size_t i = 0; i < part.end - part.first; ++i) both |= one[i] < other[i] ? one[i] : other[i];
-    return both != 0;
+PairsOfInks::PairsOfInks(std::shared_ptr<const LinkConverter> all, std::size_t inks, std::size_t printedInks)
+    : all_(std::move(all)), inks_(inks), printedInks_(printedInks), pairs_(inks * inks) {}
+
+int PairsOfInks::Convert(const LinkPixels& pixels) const {
+  if (pixels.inStep != 1) {
+    constexpr std::size_t kChunk = 4096;
+    ChunkOfPixels chunks(inks_, printedInks_, kChunk);
+    return chunks.ConvertAll(pixels, [this](const LinkPixels& chunk) { return Convert(chunk); });
+  }
+  for (const PartWithInks& part : FindParts(pixels.in, pixels.count)) {
+    const PartOfPixels some(pixels, part.first, part.end);
+    const LinkPixels& now = some.Get();
+    if (!part.isSimple) {
+      if (all_->Convert(now) != 0) return -1;
+      continue;
+    }
+    const Pair pair = Find(pixels.in, part, pixels.GetEnd());
+    if (!pair.table) return -1;
+    md_tetrab_interp(*pair.table, pair.planes.data(), 1, now.out.data(), now.outStep, now.count);
+  }
+  return 0;
+}
+
+PairsOfInks::Pair PairsOfInks::Find(Planes inks, const PartWithInks& part, const std::stop_token& end) const {
+  const std::size_t first = std::max(part.lowest, 0), second = std::max(part.highest, 0);
+  Pair pair{nullptr, {inks[first] + part.first, inks[second] + part.first}};
+  const auto meet = [&] {
+    std::uint8_t most = 0;
+    for (std::size_t i = 0; i < part.end - part.first; ++i)
+      most = std::max(most, std::min(pair.planes[0][i], pair.planes[1][i]));
+    return most > 0;
   };
-  table = converter.GetPair(first, second, std::ref(doMeet), end);
+  auto* table = &pairs_[first * inks_ + second];
+  const bool isWhole = first == second || table->IsMade() || meet();
+  if (!isWhole) table = &pairs_[second * inks_ + first];
+  const auto* const made = table->Get(end, [&] { return Make(first, second, isWhole, end); });
+  if (made) pair.table = made->get();
+  return pair;
+}
+
+std::unique_ptr<md_tetrab> PairsOfInks::Make(std::size_t first, std::size_t second, bool isWhole,
+                                             const std::stop_token& end) const {
+  constexpr std::uint8_t kNone[256]{};
+  bool isDone = true;
+  const auto convert = [&](const auto* const* in, auto* const* out, std::ptrdiff_t outStep) {
+    std::vector<const std::uint8_t*> inks(inks_, kNone);
+    inks[first] = in[0];
+    if (second != first) inks[second] = in[1];
+    // Only the first one of a row with the second ink is without the other.
+    const bool isRow = isWhole || *in[1] == 0;
+    isDone = isDone && all_->Convert({.in = inks,
+                                      .inStep = 1,
+                                      .out = {out, printedInks_},
+                                      .outStep = outStep,
+                                      .count = isRow ? std::size_t{256} : 1,
+                                      .end = &end}) == 0;
+  };
+  auto pair = md_tetrab_of_pairs(first == second ? 1 : 2, static_cast<int>(printedInks_), convert);
+  return isDone ? std::move(pair) : nullptr;
 }

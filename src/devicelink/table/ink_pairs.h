@@ -3,47 +3,55 @@
 #include <array>
 #include <cstdint>
 #include <cstring>
-#include <functional>
+#include <memory>
 #include <span>
 #include <stop_token>
 #include <vector>
 
 #include "devicelink/link_pixels.h"
 #include "platform/numeric/tetrab.h"
-
-// Converts inks of which any one or two take a single look-up.
-class PairConverter : public LinkConverter {
- public:
-  // Whether any pixel has both inks; asked only when that matters.
-  using DoMeet = std::function<bool()>;
-  // A table with pairs, between the bytes that the converter takes and gives. The second ink comes later than
-  // the first one, or is the same, which then prints alone. Null when a colour fails or the job ends.
-  virtual const md_tetrab* GetPair(int first, int second, const DoMeet& doMeet,
-                                   const std::stop_token& end) const = 0;
-};
+#include "platform/parallel/made_once.h"
 
 // Whether any pixel of a plane has some.
 inline bool HasInk(const std::uint8_t* plane, std::size_t count) {
   return count > 0 && (plane[0] != 0 || std::memcmp(plane, plane + 1, count - 1) != 0);
 }
 
-// Neighbouring pixels, with all inks that any of them has: the first ink is the lowest bit.
+// Neighbouring pixels, with the inks that any of them has.
 struct PartWithInks {
   std::size_t first, end;
-  std::uint64_t inks;
+  int lowest = -1, highest = -1;  // may be the same one; -1 for none
+  bool isSimple = true;           // there are no others: one look-up tells what they print
 
-  // Whether one look-up tells what they print. Some inks may count as one, which no other may join.
-  bool IsSimple(std::uint64_t together = 0) const;
+  void Add(int ink);
 };
 // Cuts pixels where that makes simple parts.
-std::vector<PartWithInks> FindParts(std::span<const std::uint8_t* const> inks, std::size_t count,
-                                    std::uint64_t together = 0);
+std::vector<PartWithInks> FindParts(std::span<const std::uint8_t* const> inks, std::size_t count);
 
-// What a simple part of spot inks takes. The table is null when there is none.
-struct PairOfInks {
-  PairOfInks(const PairConverter& converter, std::span<const std::uint8_t* const> inks,
-             const PartWithInks& part, const std::stop_token& end);
+// Converts inks by another converter, between amounts from 0 to 255. Where no more than two of them print,
+// that takes a single look-up.
+class PairsOfInks : public LinkConverter {
+ public:
+  PairsOfInks(std::shared_ptr<const LinkConverter> all, std::size_t inks, std::size_t printedInks);
 
-  const md_tetrab* table;
-  std::array<const std::uint8_t*, 2> planes;  // from the first pixel of the part on
+  int Convert(const LinkPixels& pixels) const override;
+
+  // What a simple part takes. The table is null when a colour fails or the job ends.
+  struct Pair {
+    const md_tetrab* table;
+    std::array<const std::uint8_t*, 2> planes;  // from the first pixel of the part on
+  };
+  Pair Find(std::span<const std::uint8_t* const> inks, const PartWithInks& part,
+            const std::stop_token& end) const;
+
+ private:
+  // Whole, or for pixels without both.
+  std::unique_ptr<md_tetrab> Make(std::size_t first, std::size_t second, bool isWhole,
+                                  const std::stop_token& end) const;
+
+  const std::shared_ptr<const LinkConverter> all_;
+  const std::size_t inks_, printedInks_;
+  // Rows for the first ink, with a table for each second one. The other way round it is for pixels that don't
+  // have both: most pages have few overprints.
+  mutable std::vector<MadeOnce<std::unique_ptr<md_tetrab>>> pairs_;
 };

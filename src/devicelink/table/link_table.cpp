@@ -33,15 +33,10 @@ LinkTable::LinkTable(Content content, const LinkEncoding& encoding)
 
 LinkTable::LinkTable(const TProcLinkPar& par, std::shared_ptr<const LinkPipeline> pipeline,
                      const TableLayout& layout, MakeContent make, std::unique_ptr<const Content> ofFile)
-    : inputs_(par.source->GetNrInks()), makeContent_(std::move(make)), content_(std::move(ofFile)) {
-  const EncodingCurves caller(par.encoding);
-  std::vector<ByteCurve> in = MakeInputCurves(*par.source, layout.scale);
-  for (ByteCurve& curve : in) curve = Join(caller.in, curve);
-  in.resize(inputs_, caller.in);
-  growing_ =
-      std::make_unique<const GrowingTable>(par, layout, std::move(pipeline), ToPointers(in),
-                                           std::vector(par.destination->GetNrInks(), caller.out.data()));
-}
+    : inputs_(par.source->GetNrInks()),
+      makeContent_(std::move(make)),
+      content_(std::move(ofFile)),
+      growing_(std::make_unique<const GrowingTable>(par, layout, std::move(pipeline))) {}
 
 const LinkTable::Content* LinkTable::GetContent() const {
   std::call_once(isContentMade_, [this] {

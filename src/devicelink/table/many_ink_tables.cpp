@@ -349,21 +349,16 @@ class JoinedTable {
 
 }  // namespace
 
-ManyInkConverter::ManyInkConverter(MakeTablesOnce makeTables, const TProcLinkPar& par, MakeImages makeImages,
-                                   std::optional<FirstFour> firstFour)
-    : ManyInkConverter(par, nullptr, std::move(firstFour), std::move(makeTables), std::move(makeImages)) {}
+ManyInkConverter::ManyInkConverter(MakeTablesOnce makeTables, const TProcLinkPar& par, MakeImages makeImages)
+    : ManyInkConverter(par, nullptr, std::move(makeTables), std::move(makeImages)) {}
 
-ManyInkConverter::ManyInkConverter(ManyInkTables tables, const TProcLinkPar& par,
-                                   std::optional<FirstFour> firstFour)
-    : ManyInkConverter(par, std::make_unique<const ManyInkTables>(std::move(tables)), std::move(firstFour),
-                       {}, {}) {}
+ManyInkConverter::ManyInkConverter(ManyInkTables tables, const TProcLinkPar& par)
+    : ManyInkConverter(par, std::make_unique<const ManyInkTables>(std::move(tables)), {}, {}) {}
 
 ManyInkConverter::ManyInkConverter(const TProcLinkPar& par, std::unique_ptr<const ManyInkTables> tables,
-                                   std::optional<FirstFour> firstFour, MakeTablesOnce makeTables,
-                                   MakeImages makeImages)
+                                   MakeTablesOnce makeTables, MakeImages makeImages)
     : makeTables_(std::move(makeTables)),
       tables_(std::move(tables)),
-      firstFour_(std::move(firstFour)),
       makeImages_(std::move(makeImages)),
       encoding_(par.encoding),
       scaleCurves_(MakeInputCurves(*par.source, GetInputScale(par))),
@@ -379,35 +374,22 @@ const ManyInkTables* ManyInkConverter::GetTables() const {
   return tables_.get();
 }
 
-// Those of the caller, and of a source that is colour.
-struct ManyInkConverter::Curves {
-  Curves(const ManyInkConverter& converter, int inputs)
-      : encoding(converter.encoding_),
-        ofInputs(inputs, encoding.in),
-        out(converter.inks_, encoding.out.data()) {
-    for (std::size_t input = 0; input < converter.scaleCurves_.size(); ++input)
-      ofInputs[input] = Join(encoding.in, converter.scaleCurves_[input]);
-    for (const ByteCurve& curve : ofInputs) in.push_back(curve.data());
-  }
-  Curves(const Curves&) = delete;
-
-  const EncodingCurves encoding;
-  std::vector<ByteCurve> ofInputs;
-  std::vector<const std::uint8_t*> in{}, out;
-};
-
 ManyInkConverter::ManyInkConverter(MakeTablesOnce makeTables, const TProcLinkPar& par,
-                                   std::shared_ptr<const LinkPipeline> pipeline, const TableLayout& layout,
-                                   std::optional<FirstFour> firstFour)
-    : ManyInkConverter(par, nullptr, std::move(firstFour), std::move(makeTables), {}) {
-  const Curves curves(*this, layout.inputs.empty() ? par.source->GetNrInks() : CountInputs(layout.inputs));
-  growing_ = std::make_shared<const GrowingTable>(par, layout, std::move(pipeline), curves.in, curves.out);
+                                   std::shared_ptr<const LinkPipeline> pipeline, const TableLayout& layout)
+    : ManyInkConverter(par, nullptr, std::move(makeTables), {}) {
+  growing_ = std::make_shared<const GrowingTable>(par, layout, std::move(pipeline));
 }
 
 ManyInkConverter::Table ManyInkConverter::MakeTable(const ManyInkTables& tables) const {
   const md_tetrab& first = tables.all.front();
-  const Curves curves(*this, first.inputs);
-  const auto &in = curves.in, &out = curves.out;
+  // Those of the caller, and of a source that is colour.
+  const EncodingCurves caller(encoding_);
+  std::vector<ByteCurve> ofInputs(first.inputs, caller.in);
+  for (std::size_t input = 0; input < scaleCurves_.size(); ++input)
+    ofInputs[input] = Join(caller.in, scaleCurves_[input]);
+  std::vector<const std::uint8_t*> in;
+  for (const ByteCurve& curve : ofInputs) in.push_back(curve.data());
+  const std::vector out(inks_, caller.out.data());
   if (tables.groups.empty()) {
     const auto table = std::make_shared<md_tetrab>(first);
     md_tetrab_LUT(*table, in, out);
@@ -427,7 +409,6 @@ ManyInkConverter::Table ManyInkConverter::MakeTable(const ManyInkTables& tables)
 
 bool ManyInkConverter::Prepare() const {
   std::call_once(isPrepared_, [this] {
-    if (firstFour_) tableOfFirstFour_ = MakeTable(firstFour_->tables);
     if (const auto images = makeImages_ ? makeImages_() : nullptr)
       table_ = [images](const LinkPixels& pixels) { return images->Convert(pixels) == 0; };
     else if (growing_ && growing_->Begin())
@@ -435,7 +416,7 @@ bool ManyInkConverter::Prepare() const {
     else if (!growing_ && GetTables())
       table_ = MakeTable(*GetTables());
   });
-  return table_ && (!firstFour_ || tableOfFirstFour_);
+  return table_ != nullptr;
 }
 
 void ManyInkConverter::GoOnWith(const KeptTables& kept) const {
@@ -446,36 +427,4 @@ void ManyInkConverter::Keep() const {
   if (growing_) growing_->Keep();
 }
 
-int ManyInkConverter::ConvertWithinTolerance(const LinkPixels& chunk) const {
-  if (!tableOfFirstFour_(chunk)) return -1;
-  LinkPixels ofFour = chunk;
-  ofFour.out = chunk.out.first(inks_);
-  if (firstFour_->images && firstFour_->images->Convert(ofFour) != 0) return -1;
-
-  // All inks print the others.
-  std::vector<std::size_t> others;
-  for (std::size_t i = 0; i < chunk.count; ++i)
-    if (chunk.out.back()[i] > kBytesOfDifference * firstFour_->tolerance) others.push_back(i);
-  if (others.empty()) return 0;
-  std::vector<std::uint8_t> source, printed(inks_ * others.size());
-  for (const std::size_t i : others)
-    for (const std::uint8_t* const plane : chunk.in) source.push_back(plane[i]);
-  const int inks = static_cast<int>(chunk.in.size());
-  if (!table_({.in = PlanesOf<const std::uint8_t>(source.data(), inks),
-               .inStep = inks,
-               .out = PlanesOf(printed.data(), inks_),
-               .outStep = inks_,
-               .count = others.size(),
-               .end = chunk.end}))
-    return -1;
-  for (std::size_t i = 0; i < printed.size(); ++i) chunk.out[i % inks_][others[i / inks_]] = printed[i];
-  return 0;
-}
-
-int ManyInkConverter::Convert(const LinkPixels& pixels) const {
-  if (!firstFour_) return table_(pixels) ? 0 : -1;
-  // Both tables need the source, which may lie where the first one writes.
-  constexpr std::size_t kChunk = 1024;
-  ChunkOfPixels chunks(pixels.in.size(), inks_ + 1, kChunk);
-  return chunks.ConvertAll(pixels, [this](const LinkPixels& chunk) { return ConvertWithinTolerance(chunk); });
-}
+int ManyInkConverter::Convert(const LinkPixels& pixels) const { return table_(pixels) ? 0 : -1; }

@@ -2,7 +2,6 @@
 
 #include <functional>
 #include <mutex>
-#include <optional>
 #include <vector>
 
 #include "devicelink/black/inks_beside_black.h"
@@ -31,30 +30,20 @@ struct ManyInkTables {
 // Converts images with them.
 class ManyInkConverter : public LinkConverter {
  public:
-  // Of a link that prefers the first four inks within a tolerance: colours printed with these alone, and by
-  // how much they miss.
-  struct FirstFour {
-    ManyInkTables tables;
-    double tolerance;
-    std::shared_ptr<const LinkConverter> images{};  // know their inks better, where there are any
-  };
-  ManyInkConverter(ManyInkTables tables, const TProcLinkPar& par, std::optional<FirstFour> firstFour = {});
+  ManyInkConverter(ManyInkTables tables, const TProcLinkPar& par);
   // Images know a better way, unless that answers null. The tables are for files and other programs, and are
   // made when somebody wants them.
   using MakeTablesOnce = std::function<std::unique_ptr<ManyInkTables>()>;
   using MakeImages = std::function<std::shared_ptr<const LinkConverter>()>;
-  ManyInkConverter(MakeTablesOnce makeTables, const TProcLinkPar& par, MakeImages makeImages,
-                   std::optional<FirstFour> firstFour = {});
+  ManyInkConverter(MakeTablesOnce makeTables, const TProcLinkPar& par, MakeImages makeImages);
 
   // With a table that grows with the images, beside those for files.
   ManyInkConverter(MakeTablesOnce makeTables, const TProcLinkPar& par,
-                   std::shared_ptr<const LinkPipeline> pipeline, const TableLayout& layout,
-                   std::optional<FirstFour> firstFour = {});
+                   std::shared_ptr<const LinkPipeline> pipeline, const TableLayout& layout);
 
   // Null when they cannot be made.
   const ManyInkTables* GetTables() const;
   bool HasOtherImages() const { return makeImages_ != nullptr; }
-  bool HasFirstFour() const { return firstFour_.has_value(); }
 
   bool Prepare() const override;
   void GoOnWith(const KeptTables& kept) const override;
@@ -63,19 +52,15 @@ class ManyInkConverter : public LinkConverter {
 
  private:
   ManyInkConverter(const TProcLinkPar& par, std::unique_ptr<const ManyInkTables> tables,
-                   std::optional<FirstFour> firstFour, MakeTablesOnce makeTables, MakeImages makeImages);
+                   MakeTablesOnce makeTables, MakeImages makeImages);
 
   // False when a colour fails or the job ends.
   using Table = std::function<bool(const LinkPixels& pixels)>;
   Table MakeTable(const ManyInkTables& tables) const;
-  struct Curves;
-  // The last plane is for what the first four inks miss.
-  int ConvertWithinTolerance(const LinkPixels& chunk) const;
 
   const MakeTablesOnce makeTables_;
   mutable std::once_flag areTablesMade_;
   mutable std::unique_ptr<const ManyInkTables> tables_{};
-  const std::optional<FirstFour> firstFour_;
   const MakeImages makeImages_{};
   std::shared_ptr<const GrowingTable> growing_{};
   const LinkEncoding encoding_;
@@ -85,5 +70,5 @@ class ManyInkConverter : public LinkConverter {
   const int inks_;  // of the destination
   const InkReduction reduction_;
   mutable std::once_flag isPrepared_;
-  mutable Table table_{}, tableOfFirstFour_{};
+  mutable Table table_{};
 };

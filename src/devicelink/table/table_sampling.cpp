@@ -17,10 +17,6 @@ std::uint8_t ToByte(double value) {
   return static_cast<std::uint8_t>(std::clamp(std::round(value), 0.0, 255.0));
 }
 
-int CountInputsOf(const TableLayout& layout, int inks) {
-  return layout.inputs.empty() ? inks : CountInputs(layout.inputs);
-}
-
 // All inks of a process at the same byte of ink.
 std::vector<double> DeviceOf(const TProc& proc, int byte) {
   std::vector<double> device(proc.GetNrInks());
@@ -36,9 +32,8 @@ class Filler {
       : table_(table),
         source_(source, layout),
         destination_(destination),
-        layout_(layout),
         colours_(colours),
-        printed_(table.outputs - layout.hasQuality) {}
+        printed_(table.outputs) {}
 
   int Fill(int first, int end) const {
     constexpr int kAtOnce = 256;
@@ -65,14 +60,10 @@ class Filler {
     std::span<const double> rest = colours;
     for (std::uint8_t* const bytes : vertices) {
       std::ranges::fill(printed, 1.0);
-      double quality = 0;
-      if (sample.convert(rest.first(source_.CountInks()), printed, layout_.hasQuality ? &quality : nullptr) ==
-          -1)
-        return false;
+      if (sample.convert(rest.first(source_.CountInks()), printed, nullptr) == -1) return false;
       rest = rest.subspan(source_.CountInks());
       destination_.DeviceToBytes(printed, 0, 255, out);
       std::copy_n(out.begin(), printed_, bytes);
-      if (layout_.hasQuality) bytes[printed_] = DifferenceToByte(std::abs(quality));
     }
     return true;
   }
@@ -80,7 +71,6 @@ class Filler {
   md_tetrab& table_;
   const SourceOfTable source_;
   const TProc& destination_;
-  const TableLayout& layout_;
   const TableColours& colours_;
   const int printed_;  // inks that the table gives
 };
@@ -89,6 +79,10 @@ class Filler {
 
 int CountInputs(const std::vector<int>& inputs) {
   return static_cast<int>(std::ranges::count_if(inputs, [](int input) { return input >= 0; }));
+}
+
+int CountInputs(const TableLayout& layout, int inks) {
+  return layout.inputs.empty() ? inks : CountInputs(layout.inputs);
 }
 
 SourceOfTable::SourceOfTable(const TProc& source, const TableLayout& layout)
@@ -106,8 +100,6 @@ void SourceOfTable::Find(std::span<const double> bytes, std::span<double> device
   }
 }
 
-std::uint8_t DifferenceToByte(double difference) { return ToByte(kBytesOfDifference * difference); }
-
 TableColours::TableColours(std::shared_ptr<const LinkPipeline> pipeline)
     : makeSample_([pipeline] { return pipeline->MakeSampleInOrder(); }), isParallel_(true) {
   pipeline->Begin();  // where it fails, colours do
@@ -121,7 +113,6 @@ TableColours::TableColours(LinkSample sample)
 
 bool TableProgress::Advance(std::size_t vertices) {
   done_ += vertices;
-  if (end_.stop_requested()) return false;
   return !ask_ || ask_(link_, static_cast<int>(vertices_), static_cast<int>(done_)) == 0;
 }
 
@@ -154,7 +145,7 @@ std::vector<ByteCurve> MakeInputCurves(const TProc& source, const InputScale& sc
 
 std::size_t CountVertices(const TableLayout& layout, int inks) {
   std::size_t vertices = 1;
-  for (int input = CountInputsOf(layout, inks); input > 0; --input) vertices *= layout.points;
+  for (int input = CountInputs(layout, inks); input > 0; --input) vertices *= layout.points;
   return vertices;
 }
 
@@ -187,8 +178,7 @@ std::unique_ptr<md_tetrab> SampleTable(const TProc& source, const TProc& destina
                                        const TableLayout& layout, const TableColours& colours,
                                        TableProgress& progress) {
   const int outputs = layout.outputs ? layout.outputs : destination.GetNrInks();
-  auto table =
-      md_tetrab_new(CountInputsOf(layout, source.GetNrInks()), outputs + layout.hasQuality, layout.points);
+  auto table = md_tetrab_new(CountInputs(layout, source.GetNrInks()), outputs, layout.points);
   if (!table) return nullptr;
   const Filler filler(*table, source, destination, layout, colours);
   const auto fill = [&](int first, int end) { return filler.Fill(first, end); };

@@ -6,7 +6,6 @@
 #include <functional>
 #include <memory>
 #include <span>
-#include <stop_token>
 #include <utility>
 #include <vector>
 
@@ -18,10 +17,6 @@
 
 // Colours of more inks are converted in groups of them, or one by one.
 inline constexpr int kMostInksOfTable = 7;
-
-// By how much a colour is missed, as tables tell it. Larger differences are all the same.
-inline constexpr double kBytesOfDifference = 4;
-std::uint8_t DifferenceToByte(double difference);
 
 // What each byte is turned into.
 using ByteCurve = std::array<std::uint8_t, 256>;
@@ -49,20 +44,17 @@ class TableProgress {
  public:
   // Of tables that nobody asks about.
   TableProgress() = default;
-  // Of tables that a job needs.
-  explicit TableProgress(std::stop_token end) : end_(std::move(end)) {}
   // `vertices` are those of all tables that the link is to get.
   TableProgress(TProcLink& link, TProcLink::Progress ask, std::size_t vertices)
       : link_(&link), ask_(std::move(ask)), vertices_(vertices) {}
 
-  bool IsWanted() const { return ask_ || end_.stop_possible(); }
+  bool IsWanted() const { return ask_ != nullptr; }
   // False when the work is to stop.
   bool Advance(std::size_t vertices);
 
  private:
   TProcLink* const link_ = nullptr;
   const TProcLink::Progress ask_{};
-  const std::stop_token end_{};
   const std::size_t vertices_ = 0;
   std::size_t done_ = 0;
 };
@@ -86,12 +78,12 @@ struct TableLayout {
   // For each ink of the source the number of its input, or how it is held. Empty: all inks in their order.
   std::vector<int> inputs{};
   int outputs = 0;  // so many inks of the destination; 0: all
-  // One more output: by how much the printed colour misses the one asked for, rounded down.
-  bool hasQuality = false;
   InputScale scale{};
 };
 
 int CountInputs(const std::vector<int>& inputs);
+// For so many inks of the source.
+int CountInputs(const TableLayout& layout, int inks);
 
 // What the places on a table stand for.
 class SourceOfTable {

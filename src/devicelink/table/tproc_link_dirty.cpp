@@ -1,18 +1,18 @@
 #include "devicelink/table/tproc_link_dirty.h"
 
 #include <algorithm>
-#include <array>
+#include <climits>
+#include <tuple>
+#include <utility>
+#include <vector>
 
-#include "devicelink/table/overprint_converter.h"
-#include "devicelink/table/table_resolution.h"
-#include "devicelink/tproc_link_fac.h"
+#include "devicelink/limits/ink_reduction.h"
+#include "devicelink/table/ink_pairs.h"
+#include "devicelink/table/table_sampling.h"
 #include "devicelink/unified/images_by_colour.h"
-#include "ink/database/tinkdatabase.h"
-#include "inkset/inksettable.h"
 #include "library/tconfig.h"
 #include "library/tlibrary.h"
 #include "platform/text/fold.h"
-#include "process/tprocfac.h"
 
 namespace {
 
@@ -20,25 +20,37 @@ int GetMostInks(const TLibrary& library) {
   return std::clamp(GetSetting(library, Settings::kInksTogether), 1, kMostInksOfTable);
 }
 
-// How much light from below an ink lets pass is seen over black. The same black for all jobs tells the same.
-std::shared_ptr<const LinkPipeline> MakePipelineOverBlack(const TProcLinkPar& par) {
-  constexpr std::array kBlack{5.0, 0.0, 0.0};
-  const auto& library = par.GetLibrary();
-  const auto database = library->GetInkDatabase();
-  auto inks = par.source->GetInks();
-  const auto black = cdbi_color_new(library, kBlack, "lab");
-  inks.insert(inks.begin(), database->AddMeasuredInkLW(TLooseInks::kBook, std::array{0.0, 100.0},
-                                                       std::array{inks.front()->GetWhite(), black}));
-  TProcLinkPar overBlack = par;
-  const int kInk = par.source->GetKInk();
-  overBlack.source = library->GetProcFac()->MakeProc({.inks = std::move(inks),
-                                                      .kInk = kInk < 0 ? kInk : kInk + 1,
-                                                      .name = par.source->GetProposedName(),
-                                                      .illuminant = par.illuminant,
-                                                      .background = par.source->GetWFC(),
-                                                      .overprintModel = par.source->GetOverprintModel()});
-  return overBlack.source ? LinkPipeline::Make(overBlack) : nullptr;
-}
+// Of images in amounts. Between black alone and rich colours a mixture can have more black beside other inks
+// than the link allows.
+class WithLessBlack : public LinkConverter {
+ public:
+  WithLessBlack(std::shared_ptr<const LinkConverter> images, const TProcLinkPar& par)
+      : images_(std::move(images)),
+        reduction_(par),
+        mostInk_(par.GetMostInk().GetBytes() > 0 ? par.GetMostInk().GetBytes() : INT_MAX),
+        caller_(par.encoding) {}
+
+  int Convert(const LinkPixels& pixels) const override {
+    constexpr std::size_t kChunk = 4096;
+    ChunkOfPixels chunks(pixels.in.size(), pixels.out.size(), kChunk);
+    return chunks.ConvertAll(pixels, [this](const LinkPixels& chunk) {
+      std::vector<int> inks(chunk.out.size());
+      const int result = images_->Convert(chunk);
+      for (std::size_t i = 0; result == 0 && i < chunk.count; ++i) {
+        std::ranges::transform(chunk.out, inks.begin(), [i](const auto* plane) { return plane[i]; });
+        reduction_.Apply(inks, mostInk_);
+        for (std::size_t ink = 0; ink < inks.size(); ++ink) chunk.out[ink][i] = caller_.out[inks[ink]];
+      }
+      return result;
+    });
+  }
+
+ private:
+  const std::shared_ptr<const LinkConverter> images_;
+  const InkReduction reduction_;
+  const int mostInk_;  // on a spot, 255 for one solid
+  const EncodingCurves caller_;
+};
 
 }  // namespace
 
@@ -51,40 +63,18 @@ bool TProcLinkDirty::IsNeededFor(const TProcLinkPar& par) {
   return inks > kMostInksOfTable || !(source.IsICCProc() || source.IsMCProc());
 }
 
-std::vector<int> TProcLinkDirty::FindProcessInks() const {
-  using enum TQor::InkSetInk;
-  TProc& source = *GetProcLinkPar().source;
-  std::vector<int> inks{source.GetKInk()};
-  const auto kinds = GetInkSetInks(*GetLibrary(), source.GetInkInfo(), true);
-  for (const auto kind : {Cyan, Magenta, Yellow}) {
-    const auto found = std::ranges::find(kinds, kind);
-    inks.push_back(found == kinds.end() ? -1 : static_cast<int>(found - kinds.begin()));
-  }
-  std::ranges::sort(inks);
-  const bool hasAll = inks.front() >= 0 && std::ranges::adjacent_find(inks) == inks.end();
-  return hasAll ? inks : std::vector<int>();
-}
-
 std::shared_ptr<const LinkConverter> TProcLinkDirty::ComputeTables() {
   const TProcLinkPar& par = GetProcLinkPar();
-  OverprintConverter::Pipelines pipelines{.all = GetPipeline(), .firstFour = {}, .colours = {}};
-  if (!pipelines.all) return nullptr;
-  pipelines.colours = par.source->IsInkDefined() ? MakePipelineOverBlack(par) : pipelines.all;
-  if (par.PrefersFirstFour()) pipelines.firstFour = GetPipelineOfFirstFour();
-  if (!pipelines.colours || (par.PrefersFirstFour() && !pipelines.firstFour)) return nullptr;
-  if (!pipelines.firstFour) {
-    TProcLinkPar ofAmounts = par;
-    ofAmounts.encoding = {};
-    pipelines.overprints = MakeImagesByColour(ofAmounts, pipelines.all);
-  }
-
-  const auto processInks = FindProcessInks();
-  auto converter = std::make_shared<OverprintConverter>(par, processInks, std::move(pipelines));
-  if (processInks.empty()) return converter;
-  TableProgress progress(*this, GetProgress(), converter->CountProcessColours());
-  return converter->MakeProcessTable(progress) ? converter : nullptr;
-}
-
-int TProcLinkDirty::GetTableResolution() const {
-  return GetTablePoints(GetProcLinkPar(), std::max<int>(2, static_cast<int>(FindProcessInks().size())));
+  // Images have their colours made later: this is where a host can stop its job.
+  if (!TableProgress(*this, GetProgress(), 1).Advance(0)) return nullptr;
+  const bool hasLessBlack = par.GetMostInk().black < 1;
+  TProcLinkPar ofImages = par;
+  if (hasLessBlack) std::tie(ofImages.encoding.outNoInk, ofImages.encoding.outSolid) = std::pair(0, 255);
+  auto images = MakeImagesByColour(ofImages, GetPipeline());
+  // Of more inks than that takes, each colour is converted by itself.
+  if (!images) return TProcLink::ComputeTables();
+  if (hasLessBlack) images = std::make_shared<WithLessBlack>(std::move(images), par);
+  if (par.encoding != LinkEncoding()) return images;
+  return std::make_shared<PairsOfInks>(std::move(images), par.source->GetNrInks(),
+                                       par.destination->GetNrInks());
 }

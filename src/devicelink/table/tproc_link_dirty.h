@@ -1,7 +1,6 @@
 #pragma once
 
 #include <memory>
-#include <vector>
 
 #include "devicelink/tproc_link.h"
 
@@ -14,12 +13,6 @@ class TProcLinkDirty : public TProcLink {
 
   using TProcLink::TProcLink;
 
-  int GetTableResolution() const override;
-
  protected:
   std::shared_ptr<const LinkConverter> ComputeTables() override;
-
- private:
-  // Cyan, magenta, yellow and black, wherever they stand. None for a source that lacks one of them.
-  std::vector<int> FindProcessInks() const;
 };

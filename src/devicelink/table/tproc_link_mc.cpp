@@ -72,9 +72,7 @@ int TProcLinkMc::GetTableResolution() const {
 // Images from more inks ask the press for what they meet.
 bool TProcLinkMc::CanKeepTables() { return GetProcLinkPar().source->GetNrInks() <= kFewInks; }
 
-bool TProcLinkMc::GrowsWithImages() { return !GetProcLinkPar().PrefersFirstFour() && HasGrowingTable(); }
-
-bool TProcLinkMc::HasGrowingTable() const {
+bool TProcLinkMc::GrowsWithImages() {
   const TProcLinkPar& par = GetProcLinkPar();
   return !par.destination->IsPseudoProc() &&
          GrowingTable::Suits(par.source->GetNrInks(), par.destination->GetNrInks());
@@ -90,47 +88,32 @@ std::shared_ptr<const LinkPipeline> TProcLinkMc::FindPressOf(const ManyInkTables
 
 std::shared_ptr<const LinkConverter> TProcLinkMc::ComputeTables() {
   const TProcLinkPar& par = GetProcLinkPar();
-  const bool hasFineTable = par.source->GetNrInks() <= kFewInks;
-  std::optional<ManyInkConverter::FirstFour> firstFour;
-  if (par.PrefersFirstFour()) {
-    const auto pipeline = GetPipelineOfFirstFour();
-    auto tables = pipeline ? MakeTables(TableColours(pipeline), pipeline, Output::inksAndQuality) : nullptr;
-    if (!tables) return nullptr;
-    TProcLinkPar ofFour = par;
-    ofFour.firstFourOnly = true;
-    firstFour = {std::move(*tables), par.tolerance,
-                 hasFineTable ? nullptr : MakeImagesByColour(ofFour, pipeline)};
-  }
   const bool mayKnowAll = GrowsWithImages() && par.destination->IsDatabaseProc();
   const auto pipeline = mayKnowAll ? GetPipelineForKnown() : GetPipeline();
-  const bool isByColour = !hasFineTable && (!firstFour || firstFour->images);
   const auto make = [par, pipeline] {
     return std::make_shared<TProcLinkMc>(par)->MakeTables(TableColours(pipeline), pipeline);
   };
-  if (auto images = isByColour ? MakeImagesByColour(par, pipeline) : nullptr)
-    return std::make_shared<ManyInkConverter>(
-        make, par, [images = std::move(images)] { return images; }, std::move(firstFour));
-  if (pipeline && HasGrowingTable())
-    return std::make_shared<ManyInkConverter>(make, par, pipeline, GetTableLayout(par), std::move(firstFour));
+  if (auto images = par.source->GetNrInks() > kFewInks ? MakeImagesByColour(par, pipeline) : nullptr)
+    return std::make_shared<ManyInkConverter>(make, par, [images = std::move(images)] { return images; });
+  if (pipeline && GrowsWithImages())
+    return std::make_shared<ManyInkConverter>(make, par, pipeline, GetTableLayout(par));
   auto tables = pipeline ? MakeTables(TableColours(pipeline), pipeline) : nullptr;
   if (!tables) return nullptr;
-  return std::make_shared<ManyInkConverter>(std::move(*tables), par, std::move(firstFour));
+  return std::make_shared<ManyInkConverter>(std::move(*tables), par);
 }
 
 std::unique_ptr<ManyInkTables> TProcLinkMc::MakeTables(const TableColours& colours,
-                                                       std::shared_ptr<const LinkPipeline> pipeline,
-                                                       Output output) {
+                                                       std::shared_ptr<const LinkPipeline> pipeline) {
   const TProcLinkPar& par = GetProcLinkPar();
   const int inks = par.source->GetNrInks();
-  const bool hasQuality = output == Output::inksAndQuality;
   const auto groups = GetGroups(*par.source);
   const int points = groups.empty() ? GetTableResolution() : PointsForAll(inks);
   // What the way over Lab leaves out, the groups put right.
   std::optional<WayOverLab> overLab;
   if (pipeline && !groups.empty() && !par.destination->IsPseudoProc()) overLab.emplace(par, pipeline, points);
-  const TableLayout ofAll{.points = points, .hasQuality = hasQuality, .scale = GetInputScale(par)};
+  const TableLayout ofAll{.points = points, .scale = GetInputScale(par)};
   const auto ofGroup = [&](const std::vector<int>& inputs) {
-    return TableLayout{.points = PointsOfGroups(par), .inputs = inputs, .hasQuality = hasQuality};
+    return TableLayout{.points = PointsOfGroups(par), .inputs = inputs};
   };
   std::size_t vertices = overLab ? overLab->CountVertices() : CountVertices(ofAll, inks);
   for (const auto& group : groups) vertices += CountVertices(ofGroup(group), inks);
@@ -138,7 +121,7 @@ std::unique_ptr<ManyInkTables> TProcLinkMc::MakeTables(const TableColours& colou
   TableProgress progress(*this, GetProgress(), vertices);
   auto made = std::make_unique<ManyInkTables>();
   if (overLab) {
-    auto tables = overLab->Sample(hasQuality, progress);
+    auto tables = overLab->Sample(progress);
     if (!tables) return nullptr;
     made->all = std::move(*tables);
   } else {

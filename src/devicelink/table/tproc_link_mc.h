@@ -32,13 +32,9 @@ class TProcLinkMc : public TProcLink {
   bool GrowsWithImages() override;
 
  private:
-  enum class Output { inks, inksAndQuality };
   // Null when a colour fails or the callback stops the work. Without a pipeline the colours are a host's.
   std::unique_ptr<ManyInkTables> MakeTables(const TableColours& colours,
-                                            std::shared_ptr<const LinkPipeline> pipeline,
-                                            Output output = Output::inks);
-
-  bool HasGrowingTable() const;
+                                            std::shared_ptr<const LinkPipeline> pipeline);
   // That of tables from a file, where it still prints the points there.
   std::shared_ptr<const LinkPipeline> FindPressOf(const ManyInkTables& tables);
 

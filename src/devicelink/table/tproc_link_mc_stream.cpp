@@ -150,7 +150,7 @@ class Writer {
 
 bool TProcLinkMc::WriteTables(std::ostream& out, const LinkConverter& converter, StreamFor purpose) {
   const auto& made = dynamic_cast<const ManyInkConverter&>(converter);
-  if (made.HasFirstFour()) return false;
+  if (GetProcLinkPar().PrefersFirstFour()) return false;
   if (!made.GetTables()) return false;
   const ManyInkTables& tables = *made.GetTables();
   const auto loading = GetLibrary()->LockLoading();  // for the texts of the host

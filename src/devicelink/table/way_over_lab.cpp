@@ -1,17 +1,19 @@
 #include "devicelink/table/way_over_lab.h"
 
 #include <algorithm>
+#include <array>
 #include <atomic>
 #include <cmath>
 #include <functional>
 #include <numeric>
 
-#include "devicelink/table/printed_colours.h"
 #include "platform/parallel/parallel_for.h"
 
 namespace {
 
 constexpr std::size_t kLab = 3;
+// On each axis of colours: with black beside them, and without.
+constexpr int kPointsWithBlack = 20, kPoints = 42;
 
 std::uint8_t ToByte(double part) {
   return static_cast<std::uint8_t>(std::lround(255 * std::clamp(part, 0.0, 1.0)));
@@ -30,6 +32,27 @@ int ForVertices(md_tetrab& table, int first, int end, const Convert& convert) {
   return 0;
 }
 
+// Gives the others what the nearest of these points have.
+void FillOthers(md_tetrab& table, std::vector<bool> points) {
+  std::vector<std::size_t> known;
+  for (std::size_t point = 0; point < points.size(); ++point)
+    if (points[point]) known.push_back(point);
+  for (std::size_t next = 0; next < known.size(); ++next) {
+    const std::size_t from = known[next];
+    const auto fill = [&](std::size_t to) {
+      if (points[to]) return;
+      points[to] = true;
+      known.push_back(to);
+      std::copy_n(&table.vertices[from * table.outputs], table.outputs, &table.vertices[to * table.outputs]);
+    };
+    for (std::size_t step = 1; step < points.size(); step *= table.points) {
+      const std::size_t place = from / step % table.points;
+      if (place > 0) fill(from - step);
+      if (place + 1 < static_cast<std::size_t>(table.points)) fill(from + step);
+    }
+  }
+}
+
 }  // namespace
 
 WayOverLab::WayOverLab(const TProcLinkPar& par, std::shared_ptr<const LinkPipeline> pipeline,
@@ -38,23 +61,19 @@ WayOverLab::WayOverLab(const TProcLinkPar& par, std::shared_ptr<const LinkPipeli
       source_(*par.source),
       pipeline_(std::move(pipeline)),
       pointsOfInks_(pointsOfInks),
-      inputsOfLab_(PrintedColours::CountInputs(par)),
-      pointsOfLab_(PrintedColours::GetPoints(par)) {}
+      inputsOfLab_(static_cast<int>(kLab) + par.FollowsBlack()),
+      pointsOfLab_(par.FollowsBlack() ? kPointsWithBlack : kPoints) {}
 
 std::size_t WayOverLab::CountVertices() const {
   return ::CountVertices({.points = pointsOfInks_}, source_.GetNrInks()) +
-         PrintedColours::CountVertices(par_);
+         ::CountVertices({.points = pointsOfLab_}, inputsOfLab_);
 }
 
-std::optional<std::vector<md_tetrab>> WayOverLab::Sample(bool hasQuality, TableProgress& progress) const {
+std::optional<std::vector<md_tetrab>> WayOverLab::Sample(TableProgress& progress) const {
   std::vector<Range> ranges;
   auto labs = SampleLab(progress, ranges);
   if (!labs) return std::nullopt;
-  const auto toLab = [&](std::span<const std::uint8_t> colour, ColorOut lab) {
-    for (std::size_t i = 0; i < kLab; ++i)
-      lab[i] = std::lerp(ranges[i].low, ranges[i].high, colour[i] / 255.0);
-  };
-  auto printed = PrintedColours(par_, pipeline_, toLab, hasQuality).Sample(FindReached(*labs), progress);
+  auto printed = SamplePrinted(ranges, FindReached(*labs), progress);
   if (!printed) return std::nullopt;
   std::vector<md_tetrab> tables;
   tables.push_back(std::move(*labs));
@@ -93,6 +112,32 @@ std::unique_ptr<md_tetrab> WayOverLab::SampleLab(TableProgress& progress, std::v
   return table;
 }
 
+std::unique_ptr<md_tetrab> WayOverLab::SamplePrinted(const std::vector<Range>& ranges,
+                                                     const std::vector<bool>& reached,
+                                                     TableProgress& progress) const {
+  const TProc& destination = *par_.destination;
+  auto table = md_tetrab_new(inputsOfLab_, destination.GetNrInks(), pointsOfLab_);
+  const auto convert = [&](int first, int end) {
+    const auto print = pipeline_->MakePrintSample();
+    std::vector<double> device(destination.GetNrInks());
+    std::vector<std::uint8_t> inks(device.size());
+    return ForVertices(*table, first, end, [&](const auto& colour, std::uint8_t* values, std::size_t vertex) {
+      if (!reached[vertex]) return true;
+      std::array<double, kLab> lab;
+      for (std::size_t i = 0; i < kLab; ++i)
+        lab[i] = std::lerp(ranges[i].low, ranges[i].high, colour[i] / 255.0);
+      std::ranges::fill(device, 1.0);
+      if (!print(lab, colour.size() > kLab ? 1 - colour[kLab] / 255.0 : 1, device)) return false;
+      destination.DeviceToBytes(device, 0, 255, inks);
+      std::ranges::copy(inks, values);
+      return true;
+    });
+  };
+  if (!table || !FillVertices(reached.size(), convert, progress)) return nullptr;
+  FillOthers(*table, reached);
+  return table;
+}
+
 // Those next to the colours of some overprints, and around these. All others lie between.
 std::vector<bool> WayOverLab::FindReached(const md_tetrab& labs) const {
   constexpr int kAtOnce = 4096;
@@ -100,7 +145,7 @@ std::vector<bool> WayOverLab::FindReached(const md_tetrab& labs) const {
   const int inks = labs.inputs;
   std::vector<int> amounts(inks, hasBlack ? 7 : 9);
   if (hasBlack) amounts[source_.GetKInk()] = pointsOfLab_;
-  std::vector<std::atomic<bool>> printed(PrintedColours::CountVertices(par_));
+  std::vector<std::atomic<bool>> printed(::CountVertices({.points = pointsOfLab_}, inputsOfLab_));
   const auto print = [&](int first, int end) {
     std::vector<std::vector<std::uint8_t>> planes(inks + labs.outputs, std::vector<std::uint8_t>(kAtOnce));
     std::vector<std::uint8_t*> all;

@@ -15,9 +15,8 @@ class WayOverLab {
   WayOverLab(const TProcLinkPar& par, std::shared_ptr<const LinkPipeline> pipeline, int pointsOfInks);
 
   std::size_t CountVertices() const;
-  // Both tables in their order. The second one has one more output for the quality. Nothing when a colour
-  // cannot be converted or the callback stops the work.
-  std::optional<std::vector<md_tetrab>> Sample(bool hasQuality, TableProgress& progress) const;
+  // Both tables in their order. Nothing when a colour cannot be converted or the callback stops the work.
+  std::optional<std::vector<md_tetrab>> Sample(TableProgress& progress) const;
 
  private:
   // Of Lab that the inks can have.
@@ -25,6 +24,9 @@ class WayOverLab {
     double low, high;
   };
   std::unique_ptr<md_tetrab> SampleLab(TableProgress& progress, std::vector<Range>& ranges) const;
+  // What the points that are reached print; others get what the nearest of these have.
+  std::unique_ptr<md_tetrab> SamplePrinted(const std::vector<Range>& ranges, const std::vector<bool>& reached,
+                                           TableProgress& progress) const;
   // The points of the second table that colours come near to. Others take time that nothing can print.
   std::vector<bool> FindReached(const md_tetrab& labs) const;
 

@@ -167,10 +167,9 @@ bool TProcLinkUnified::Finish(UnifiedTables& tables, bool hasGrowingTable) {
     const auto& channels = tables.GetGrid().channels;
     layout.inputs.assign(channels.size(), kHeldAtNoInk);
     for (std::size_t ink = 0; ink < inks; ++ink) layout.inputs[channels[ink]] = static_cast<int>(ink);
-    const EncodingCurves plain{LinkEncoding()};
-    tables.UseProcessTable(std::make_unique<const GrowingTable>(
-        par, layout, std::move(pipeline), std::vector(inks, plain.in.data()),
-        std::vector(par.destination->GetNrInks(), plain.out.data())));
+    TProcLinkPar ofAmounts = par;
+    ofAmounts.encoding = {};
+    tables.UseProcessTable(std::make_unique<const GrowingTable>(ofAmounts, layout, std::move(pipeline)));
     return true;
   }
   // Many inks bend between points. More of these cost little where a table of Labs tells them.

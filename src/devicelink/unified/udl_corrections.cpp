@@ -27,17 +27,17 @@ UDLSolidCorrection::UDLSolidCorrection(int sourceInks, std::vector<Solid> solids
 
 std::vector<std::uint8_t> UDLSolidCorrection::FindSolids(const UnifiedColours& colours) const {
   constexpr auto kTraces = static_cast<std::uint8_t>(kLargestRadius);
-  std::vector<std::uint8_t> inks(colours.count), hidden(inks.size());
-  const auto count = [&](int ink, std::uint8_t least, std::vector<std::uint8_t>& counts) {
-    std::transform(
-        counts.begin(), counts.end(), colours.planes[ink], counts.begin(),
-        [=](std::uint8_t sum, std::uint8_t amount) -> std::uint8_t { return sum + (amount > least); });
+  std::vector<std::uint8_t> areNear(colours.count);
+  const auto change = [&](int ink, auto&& changed) {
+    std::transform(areNear.begin(), areNear.end(), colours.planes[ink], areNear.begin(), changed);
   };
-  for (int ink = 0; ink < sourceInks_; ++ink) count(ink, kTraces, inks);
-  for (const auto& [hiding, opacity] : opacities_) count(hiding, 0, hidden);
-  std::vector<std::uint8_t> areNear(inks.size());
-  std::ranges::transform(inks, hidden, areNear.begin(),
-                         [](int printed, int hiding) { return printed == 1 || hiding > 0; });
+  for (int ink = 0; ink < sourceInks_; ++ink)
+    change(ink,
+           [](std::uint8_t inks, std::uint8_t amount) -> std::uint8_t { return inks + (amount > kTraces); });
+  for (std::uint8_t& inks : areNear) inks = inks == 1;
+  for (const auto& [hiding, opacity] : opacities_)
+    change(hiding,
+           [](std::uint8_t isNear, std::uint8_t amount) -> std::uint8_t { return isNear | (amount > 0); });
   return areNear;
 }
 
@@ -50,13 +50,14 @@ void UDLSolidCorrection::Apply(const UnifiedColours& colours, std::span<float> o
   };
   if (std::ranges::none_of(bends_, hasSolid)) return;
   const std::size_t count = outputs.size() / colours.count;
-  const auto isSolid = FindSolids(colours);
-  for (std::size_t pixel = 0; pixel < colours.count; ++pixel) {
+  const auto areNear = FindSolids(colours);
+  for (auto next = areNear.begin(); (next = std::find(next, areNear.end(), 1)) != areNear.end(); ++next) {
+    const std::size_t pixel = next - areNear.begin();
     // What hides an ink only makes it less.
     const auto isNear = [&](const Bend& bend) {
       return colours.planes[bend.solid.source][pixel] > kSolid - bend.radius;
     };
-    if (!isSolid[pixel] || std::ranges::none_of(bends_, isNear)) continue;
+    if (std::ranges::none_of(bends_, isNear)) continue;
     double seen[SharedBuffer::kMostInks];
     for (int ink = 0; ink < sourceInks_; ++ink) seen[ink] = 1 - colours.planes[ink][pixel] / kSolid;
     HideInks(opacities_, std::span(seen, sourceInks_));

@@ -92,7 +92,7 @@ std::shared_ptr<const InkProducts> UnifiedTables::GetProducts(Set set, const std
   const bool areFewAlone = (set & kWithOthers) == 0 && std::popcount(spots) <= kFew;
   if (!hasProducts_ || (spots & grid_.opaqueInks) != 0 || areFewAlone || (spots & ~grid_.repeatedInks) == 0)
     return nullptr;
-  constexpr std::size_t kMostSets = 512;  // of up to 300 kilobytes
+  constexpr std::size_t kMostSets = 256;  // of up to two megabytes
   std::unique_lock lock(productsMutex_);
   // Each part of a page may have more of them in turns: most stay when any one goes.
   if (products_.size() == kMostSets && !products_.contains(spots))

@@ -6,7 +6,7 @@
 // Changes of many inks at once, each within its bounds.
 namespace BoundedStep {
 
-constexpr int kMostInks = 64;
+constexpr int kMostInks = 65;  // of a press, and one that stands for all that it prints too much
 using Colour = Eigen::Vector3d;
 // One value for each ink, on the stack.
 using Amounts = Eigen::Array<double, Eigen::Dynamic, 1, 0, kMostInks, 1>;

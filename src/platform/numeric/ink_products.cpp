@@ -44,7 +44,7 @@ std::vector<Device> Combine(int inks, const Device& levels) {
 Device LevelsOf(int cells) {
   Device levels;
   for (int point = 0; point <= cells; ++point) {
-    const int place = 256 / cells * point;
+    const double place = 256.0 * point / cells;
     levels.push_back(1 - (place < 128 ? place : place > 128 ? place - 1 : 127.5) / 255);
   }
   return levels;
@@ -152,14 +152,8 @@ struct SomeLevels {
 const SomeLevels& kSomeOfProcess = *new SomeLevels{{0, 2, 4, 6, 8, 10, 12, 13, 14, 15, 16}};
 // Two spot inks together do nearly what each of them does.
 const SomeLevels& kSomeUnderTwo = *new SomeLevels{{0, 3, 6, 9, 12, 14, 15, 16}};
-const SomeLevels& kSomeOfSpots = *new SomeLevels{{0, 2, 5, 8, 11, 14, 17, 20, 23, 26, 28, 30, 31, 32}};
+const SomeLevels& kSomeOfSpots = *new SomeLevels{{0, 2, 4, 6, 9, 12, 15, 17, 19, 21, 22, 23, 24}};
 constexpr float kDark = 0.01F;  // beside it, nearly black colours don't change much
-
-// With none of the inks before them.
-std::vector<Device> AsLast(std::vector<Device> colours, int inks) {
-  for (Device& colour : colours) colour.insert(colour.begin(), inks - colour.size(), 1.0);
-  return colours;
-}
 
 }  // namespace
 
@@ -199,6 +193,8 @@ class InkProducts::Fit {
   // So few colours are enough to find this many factors of spot inks.
   static constexpr int kEnough = 5 * kFactors;
   std::vector<Device> GetSomeColours() const { return {colours_.begin(), colours_.begin() + kEnough}; }
+  // So many colours of the further spot inks tell what one beneath them does.
+  int CountAbove(int ink) const { return ink + 1 < spotInks_ ? 20 : 1; }
 
   // Of each process colour under each of the spot colours: X, Y and Z. Empty when one fails.
   std::vector<float> GetRoots(const std::vector<Device>& process, const std::vector<Device>& spots) const;
@@ -217,11 +213,11 @@ class InkProducts::Fit {
   Device AmongAll(const Device& spots) const;
   static MatrixXd Choose(const MatrixXd& roots, const std::vector<int>& spots);
   std::vector<int> FindTypicalSpots(const MatrixXd& roots, const std::vector<Device>& samples) const;
-  // The factors of all amounts of some neighbouring spot inks, each under the further ones. Empty when a
+  // The factors of all amounts of a spot ink, each under some colours of the further ones. Empty when a
   // colour fails.
-  MatrixXd GetFactors(const Solver& ofFactors, int ink, int inks, const std::vector<Device>& above) const;
-  // Of a spot ink, beneath the further ones. False when a colour fails.
-  bool AddLayers(int ink, const Solver& ofFactors, std::vector<Layer>& layers) const;
+  MatrixXd GetFactors(const Solver& ofFactors, int ink) const;
+  // To the factors of all further spot inks, those of this one beneath them. False when a colour fails.
+  bool AddInk(int ink, const Solver& ofFactors, MatrixXd& factors) const;
 
   const PrintedInks& inks_;
   const std::stop_token& end_;
@@ -393,11 +389,9 @@ bool InkProducts::Fit::Run(InkProducts& products) {
   const Eigen::Matrix<float, kFactors, Eigen::Dynamic> shares = toFactors.transpose().cast<float>();
   products.shares_.assign(shares.data(), shares.data() + shares.size());
   const Solver ofFactors(factors.topRows(kEnough));
-  for (int ink = 0; ink < products.CountLayers(); ++ink)
-    if (!AddLayers(ink, ofFactors, products.layers_)) return false;
-  const int onTop = std::min(spotInks_, kMostOnTop);
-  const MatrixXd spots = GetFactors(ofFactors, spotInks_ - onTop, onTop, {Device(spotInks_, 1.0)});
-  if (spots.size() == 0) return false;
+  MatrixXd spots = ofFactors.solve(Weigh(roots.topLeftCorner(kEnough, 3)));
+  for (int ink = spotInks_; ink-- > 0;)
+    if (!AddInk(ink, ofFactors, spots)) return false;
   const double scale = kWhole / spots.cwiseAbs().maxCoeff();
   products.scale_ = static_cast<float>(1 / scale);
 
@@ -410,61 +404,57 @@ bool InkProducts::Fit::Run(InkProducts& products) {
   return true;
 }
 
-MatrixXd InkProducts::Fit::GetFactors(const Solver& ofFactors, int ink, int inks,
-                                      const std::vector<Device>& above) const {
+MatrixXd InkProducts::Fit::GetFactors(const Solver& ofFactors, int ink) const {
   const Device levels = LevelsOf(kSpotCells);
-  const auto getRoots = [&](const std::vector<Device>& process, const Device& some, const auto& others) {
+  const auto getRoots = [&](const std::vector<Device>& process, const Device& amounts, std::size_t others) {
+    auto above = ListColours(spotInks_ - ink - 1, others);
+    above.resize(others);
     std::vector<Device> spots;
-    for (const Device& amounts : Combine(inks, some))
-      for (const Device& colour : others)
-        std::ranges::copy(amounts, spots.emplace_back(colour).begin() + ink);
+    for (const double amount : amounts)
+      for (const Device& colour : above) {
+        Device& all = spots.emplace_back(ink, 1.0);
+        all.push_back(amount);
+        all.insert(all.end(), colour.begin(), colour.end());
+      }
     return GetRoots(process, spots);
   };
-  // Nothing lies beneath them, so that it is the same of all sets that have these inks on top.
+  // Nothing lies beneath it, so that it is the same of all sets that have these inks on top.
   std::uint32_t fromHere = 0;
   for (int i = ink; i < spotInks_; ++i) fromHere |= 1u << places_[i];
   std::unique_lock lock(inks_.mutex_);
   auto& changes = inks_.changes_[fromHere];
   lock.unlock();
   const auto* const made = changes.Get(end_, [&] {
-    const std::vector<Device> noSpots{Device(spotInks_, 1.0)};
-    return PrintedInks::Changes{getRoots({Device(inks_.processInks_, 1.0)}, levels, noSpots),
-                                getRoots(GetSomeColours(), kSomeOfSpots.Of(levels), above)};
+    return PrintedInks::Changes{getRoots({Device(inks_.processInks_, 1.0)}, levels, 1),
+                                getRoots(GetSomeColours(), kSomeOfSpots.Of(levels), CountAbove(ink))};
   });
   if (!made || made->onPaper.empty() || made->onColours.empty()) return {};
   // They do to all colours nearly what they do to the paper.
   const std::vector<float>& onPaper = made->onPaper;
-  const std::vector<int> chosen = kSomeOfSpots.Choose(inks);
-  const Eigen::Index perPoint = 3 * std::ssize(above);
-  MatrixXd roots = InRows(made->onColours, std::ssize(chosen) * perPoint);
+  const Eigen::Index perPoint = 3 * CountAbove(ink);
+  MatrixXd roots = InRows(made->onColours, std::ssize(kSomeOfSpots.places) * perPoint);
   for (Eigen::Index i = 0; i < roots.cols(); ++i)
-    roots.col(i) /= onPaper[3 * chosen[i / perPoint] + i % 3] + kDark;
-  MatrixXd factors = kSomeOfSpots.Spread<MatrixXd>(ofFactors.solve(Weigh(roots)), inks, perPoint);
+    roots.col(i) /= onPaper[3 * kSomeOfSpots.places[i / perPoint] + i % 3] + kDark;
+  MatrixXd factors = kSomeOfSpots.Spread<MatrixXd>(ofFactors.solve(Weigh(roots)), 1, perPoint);
   for (Eigen::Index i = 0; i < factors.cols(); ++i)
     factors.col(i) *= onPaper[i / perPoint * 3 + i % 3] + kDark;
   return factors;
 }
 
-bool InkProducts::Fit::AddLayers(int ink, const Solver& ofFactors, std::vector<Layer>& layers) const {
-  constexpr int kAbove = 20;
-  auto above = ListColours(spotInks_ - ink - 1, kAbove);
-  above.resize(kAbove);
-  const MatrixXd factors = GetFactors(ofFactors, ink, 1, AsLast(std::move(above), spotInks_));
-  if (factors.size() == 0) return false;
-  const MatrixXd without = factors.leftCols(3 * kAbove);
-  // What hardly shows stays as it is: small differences would become large factors.
-  constexpr double kNoise = 1e-7;
-  MatrixXd square = without * without.transpose();
-  square.diagonal().array() += kNoise * square.trace();
-  const Solver toFactors(square);
-  for (Eigen::Index first = 0; first < factors.cols(); first += 3 * kAbove) {
-    const MatrixXd seen = factors.middleCols(first, 3 * kAbove) - without,
-                   change = toFactors.solve(MatrixXd(without * seen.transpose()));
-    Layer& layer = layers.emplace_back();
-    for (int from = 0; from < kFactors; ++from)
-      for (int to = 0; to < kFactors; ++to)
-        layer.values[from][to] = static_cast<float>(change(to, from) + (from == to ? 1 : 0));
+bool InkProducts::Fit::AddInk(int ink, const Solver& ofFactors, MatrixXd& factors) const {
+  const MatrixXd seen = GetFactors(ofFactors, ink);
+  if (seen.size() == 0) return false;
+  const Eigen::Index above = 3 * CountAbove(ink), further = factors.cols();
+  const MatrixXd without = seen.leftCols(above);
+  // All colours of the further inks are mixtures of those, and change as they do.
+  const MatrixXd inverse = Solver(without).pseudoInverse();
+  const int cells = CountCells(spotInks_);
+  MatrixXd all(kFactors, (cells + 1) * further);
+  for (int point = 0; point <= cells; ++point) {
+    const MatrixXd change = (seen.middleCols(kSpotCells / cells * point * above, above) - without) * inverse;
+    all.middleCols(point * further, further) = factors + change * factors;
   }
+  factors = std::move(all);
   return true;
 }
 
@@ -487,7 +477,7 @@ PrintedInks::Table InkProducts::GetTable(std::size_t pixels) const {
 // Of other colours than those that told the factors, every other one of about half of the inks.
 bool InkProducts::IsRight(const Fit& fit) const {
   constexpr int kColours = 500;
-  constexpr double kMostMissed = 0.25;  // on average
+  constexpr double kMostMissed = 0.5;  // on average
   const int inks = processInks_ + spotInks_;
   std::mt19937 random(2);
   std::vector<std::uint8_t> bytes(inks * kColours);

@@ -36,7 +36,7 @@ class PrintedInks {
   // Roots of all process colours, by the device values of the spot inks.
   using Ground = MadeOnce<std::vector<float>>;
   mutable std::map<std::vector<double>, Ground> grounds_;
-  // Those that tell what the lowest of some spot inks does beneath the others, or two do together.
+  // Those that tell what the lowest of some spot inks does beneath the others.
   struct Changes {
     std::vector<float> onPaper{}, onColours{};
   };
@@ -52,7 +52,7 @@ class PrintedInks {
 // The Labs of process inks under spot inks. What spot inks do to light is nearly the same whatever lies
 // beneath: the square root of each value of XYZ is a sum of products, one factor for the process inks and one
 // for the spot inks. So two small tables know what one over all inks would need a hundred times their room
-// for. Further spot inks lie between: each makes other factors of those beneath it.
+// for: one for all process inks, one for all spot inks.
 class InkProducts {
  public:
   static constexpr int kMostProcessInks = 4, kMostSpotInks = 6;
@@ -88,15 +88,9 @@ class InkProducts {
   struct alignas(64) SpotFactors {
     std::int16_t values[2][kChannels][kHalf];
   };
-  // Grids have so many cells on each ink, of 16 and 8 bytes.
-  static constexpr int kProcessCells = 16, kSpotCells = 32;
-
-  // What each factor beneath a spot ink adds to all of them above it.
-  struct alignas(64) Layer {
-    float values[kFactors][kFactors];
-  };
-  static constexpr int kMostOnTop = 2;
-  int CountLayers() const { return std::max(0, spotInks_ - kMostOnTop); }
+  // Grids have so many cells on each ink; the more spot inks, the fewer.
+  static constexpr int kProcessCells = 16, kSpotCells = 24;
+  static constexpr int CountCells(int spotInks) { return kSpotCells / std::max(1, spotInks - 1); }
 
   const PrintedInks& inks_;
   const int processInks_, spotInks_;
@@ -108,7 +102,6 @@ class InkProducts {
   TQor::OfEachProcess<std::size_t> pixelsWithout_{};
   mutable TQor::MutexOverForks mutex_{};  // of these two
 
-  std::vector<Layer> layers_;       // for the amounts of each ink between, the lowest ink first
-  std::vector<SpotFactors> spots_;  // of the last two inks
-  float scale_ = 1;                 // of the sums
+  std::vector<SpotFactors> spots_;
+  float scale_ = 1;  // of the sums
 };

@@ -18,8 +18,8 @@
 #define TQOR_INK_PRODUCTS_ONCE
 
 // Pixels on their way: FindCorners places them on the grids. MixCorners finds the factors of process inks
-// there, unless a table has them. MixFactors and PassLayer find the factors beneath the last spot inks,
-// SumProducts multiplies them with those of these inks, ToLab makes colours of the sums.
+// there, unless a table has them. MixFactors interpolates these, SumProducts multiplies them with the
+// interpolated ones of spot inks, ToLab makes colours of the sums.
 struct InkProductsKernel {
   static constexpr std::size_t kBlock = 256;
   static constexpr int kFactors = InkProducts::kFactors, kHalf = InkProducts::kHalf;
@@ -31,7 +31,7 @@ struct InkProductsKernel {
 
   const InkProducts& table;
   Corners<InkProducts::kMostProcessInks> process;
-  Corners<InkProducts::kMostOnTop> spots;
+  Corners<InkProducts::kMostSpotInks> spots;
   const bool hasTable;
   const std::int16_t* ofProcess;  // the table, or those at the corners
   alignas(64) std::int16_t ofCorners[InkProducts::kMostProcessInks + 1][kBlock][kFactors];
@@ -52,12 +52,10 @@ struct InkProductsKernel {
   }
   static int ShareOf(std::int32_t twice) { return twice & 0x7FFF; }
   int GetProcessInks() const { return table.processInks_; }
-  int CountLayers() const { return table.CountLayers(); }
-  int CountOnTop() const { return table.spotInks_ - CountLayers(); }
-  using Layer = InkProducts::Layer;
-  const Layer* GetLayers(int ink) const { return &table.layers_[std::size_t{kSpotCells + 1} * ink]; }
+  int GetSpotInks() const { return table.spotInks_; }
   float GetScale() const { return table.scale_; }
-  static constexpr int kProcessCells = InkProducts::kProcessCells, kSpotCells = InkProducts::kSpotCells;
+  static constexpr int kProcessCells = InkProducts::kProcessCells;
+  static constexpr int CountCells(int spotInks) { return InkProducts::CountCells(spotInks); }
   static constexpr float kWhole = InkProducts::kWhole;
 };
 #endif
@@ -75,19 +73,18 @@ void FindCorners(const std::uint8_t* const* planes, std::size_t count, Corners& 
   const hn::Rebind<std::uint8_t, decltype(d)> d8;
   const hn::Rebind<std::int32_t, decltype(d)> dInt;
   using Vector = hn::Vec<decltype(d)>;
-  constexpr int kBits = std::countr_zero(256u / cells);  // of a byte within its cell
   for (std::size_t p = 0; p < count; p += hn::Lanes(d)) {
     Vector keys[inks], first = hn::Zero(d);
-    std::uint32_t step = perPoint;
+    std::uint32_t step = 1;
     for (int ink = inks; ink-- > 0; step *= cells + 1) {
       const Vector byte = hn::PromoteTo(d, hn::LoadU(d8, planes[ink] + p));
-      const Vector place = hn::Add(byte, hn::ShiftRight<7>(byte));  // from 0 to 256
-      const Vector distance = hn::And(place, hn::Set(d, (1u << kBits) - 1));
-      first = hn::Add(first, hn::Mul(hn::ShiftRight<kBits>(place), hn::Set(d, step)));
-      keys[ink] = hn::Or(hn::ShiftLeft<32 - kBits>(distance), hn::Set(d, step));
+      // In 256ths of a cell.
+      const Vector place = hn::Mul(hn::Add(byte, hn::ShiftRight<7>(byte)), hn::Set(d, cells));
+      first = hn::Add(first, hn::Mul(hn::ShiftRight<8>(place), hn::Set(d, step)));
+      keys[ink] = hn::Or(hn::ShiftLeft<24>(place), hn::Set(d, step));
     }
     ForEachCorner(first, keys, [&](int k, Vector number, Vector share) HWY_ATTR {
-      hn::Store(number, d, corners.numbers[k] + p);
+      hn::Store(hn::Mul(number, hn::Set(d, perPoint)), d, corners.numbers[k] + p);
       const Vector once = hn::Min(hn::ShiftRight<1>(share), hn::Set(d, 0x7FFF));
       hn::Store(hn::BitCast(dInt, hn::Or(once, hn::ShiftLeft<16>(once))), dInt, corners.shares[k] + p);
     });
@@ -255,79 +252,38 @@ void ToLab(std::size_t count, Kernel& block) {
   const hn::Rebind<std::int32_t, decltype(d)> dInt;
   const auto scale = hn::Set(d, block.GetScale());
   for (std::size_t p = 0; p < count; p += hn::Lanes(d)) {
-    const auto toScale = [&](int channel) HWY_ATTR {
+    hn::Vec<decltype(d)> f[3];
+    for (int channel = 0; channel < 3; ++channel) {
       const auto sum = hn::ConvertTo(d, hn::Load(dInt, block.sums[channel] + p));
-      return ToLabScale(d, hn::Max(hn::Mul(sum, scale), hn::Zero(d)));
-    };
-    const auto fx = toScale(0), fy = toScale(1), fz = toScale(2);
-    hn::StoreU(hn::Sub(hn::Mul(fy, hn::Set(d, 116)), hn::Set(d, 16)), d, block.lab[0] + p);
-    hn::StoreU(hn::Mul(hn::Sub(fx, fy), hn::Set(d, 500)), d, block.lab[1] + p);
-    hn::StoreU(hn::Mul(hn::Sub(fy, fz), hn::Set(d, 200)), d, block.lab[2] + p);
+      f[channel] = ToLabScale(d, hn::Max(hn::Mul(sum, scale), hn::Zero(d)));
+    }
+    hn::StoreU(hn::Sub(hn::Mul(f[1], hn::Set(d, 116)), hn::Set(d, 16)), d, block.lab[0] + p);
+    hn::StoreU(hn::Mul(hn::Sub(f[0], f[1]), hn::Set(d, 500)), d, block.lab[1] + p);
+    hn::StoreU(hn::Mul(hn::Sub(f[1], f[2]), hn::Set(d, 200)), d, block.lab[2] + p);
   }
 }
 
-void PassLayer(const std::uint8_t* ink, const Kernel::Layer* layers, std::size_t count, Kernel& block) {
-  const hn::CappedTag<float, Kernel::kFactors> d;
-  const hn::Rebind<std::int32_t, decltype(d)> dInt;
-  const hn::Rebind<std::int16_t, decltype(d)> d16;
-  constexpr int kPerCell = 256 / Kernel::kSpotCells;
-  // Neighbours mostly have the same amount.
-  Kernel::Layer layer;
-  int known = 0;
-  for (std::size_t p = 0; p < count; ++p) {
-    if (ink[p] == 0) continue;
-    if (ink[p] != known) {
-      known = ink[p];
-      const int place = known + known / 128, distance = place % kPerCell;
-      const Kernel::Layer &lower = layers[place / kPerCell], &upper = *(&lower + (distance > 0));
-      const auto share = hn::Set(d, static_cast<float>(distance) / kPerCell);
-      for (int from = 0; from < Kernel::kFactors; ++from)
-        for (std::size_t i = 0; i < Kernel::kFactors; i += hn::Lanes(d)) {
-          const auto start = hn::Load(d, lower.values[from] + i), end = hn::Load(d, upper.values[from] + i);
-          hn::Store(hn::Add(start, hn::Mul(hn::Sub(end, start), share)), d, layer.values[from] + i);
-        }
-    }
-    alignas(64) float factors[Kernel::kFactors];
-    for (std::size_t i = 0; i < Kernel::kFactors; i += hn::Lanes(d))
-      hn::Store(hn::ConvertTo(d, hn::PromoteTo(dInt, hn::Load(d16, block.factors[p] + i))), d, factors + i);
-    for (std::size_t i = 0; i < Kernel::kFactors; i += hn::Lanes(d)) {
-      auto sum = hn::Zero(d), others = sum;
-      for (int from = 0; from < Kernel::kFactors; from += 2) {
-        sum = hn::Add(sum, hn::Mul(hn::Set(d, factors[from]), hn::Load(d, layer.values[from] + i)));
-        others =
-            hn::Add(others, hn::Mul(hn::Set(d, factors[from + 1]), hn::Load(d, layer.values[from + 1] + i)));
-      }
-      hn::Store(hn::DemoteTo(d16, hn::NearestInt(hn::Add(sum, others))), d16, block.factors[p] + i);
-    }
-  }
+template <int inks>
+void PassProcessInks(const std::uint8_t* const* planes, std::size_t count, Kernel& block) {
+  FindCorners<inks, Kernel::kProcessCells, Kernel::kPerProcessPoint>(planes, count, block.process);
+  if (!block.hasTable) MixCorners<inks>(count, block);
+  MixFactors<inks>(count, block);
 }
 
-template <int processInks>
-void InterpolateBlock(const std::uint8_t* const* planes, std::size_t count, Kernel& block) {
-  FindCorners<processInks, Kernel::kProcessCells, Kernel::kPerProcessPoint>(planes, count, block.process);
-  const std::uint8_t* const* const layers = planes + processInks;
-  const std::uint8_t* const* const spots = layers + block.CountLayers();
-  if (block.CountOnTop() == 1)
-    FindCorners<1, Kernel::kSpotCells, Kernel::kPerSpotPoint>(spots, count, block.spots);
-  else
-    FindCorners<2, Kernel::kSpotCells, Kernel::kPerSpotPoint>(spots, count, block.spots);
-  // Corners are in the order of their distance, so inks that are nowhere leave out the last ones.
-  static constexpr std::uint8_t kNoInk[Kernel::kBlock] = {};
-  const auto isPrinted = [&](const std::uint8_t* plane) { return std::memcmp(plane, kNoInk, count) != 0; };
-  const auto printed = std::count_if(spots, spots + block.CountOnTop(), isPrinted);
-  constexpr decltype(&SumProducts<1>) bySpots[] = {SumProducts<1>, SumProducts<2>, SumProducts<3>};
-  if (!block.hasTable) MixCorners<processInks>(count, block);
-  MixFactors<processInks>(count, block);
-  for (int ink = 0; ink < block.CountLayers(); ++ink)
-    PassLayer(layers[ink], block.GetLayers(ink), count, block);
-  bySpots[printed](count, block);
-  ToLab(count, block);
+template <int inks>
+void PassSpotInks(const std::uint8_t* const* planes, std::size_t count, Kernel& block) {
+  FindCorners<inks, Kernel::CountCells(inks), Kernel::kPerSpotPoint>(planes, count, block.spots);
+  SumProducts<inks + 1>(count, block);
 }
 
 void Interpolate(const std::uint8_t* const* planes, std::size_t count, Kernel& block) {
-  constexpr decltype(&InterpolateBlock<1>) byInks[] = {InterpolateBlock<1>, InterpolateBlock<2>,
-                                                       InterpolateBlock<3>, InterpolateBlock<4>};
-  byInks[block.GetProcessInks() - 1](planes, count, block);
+  constexpr decltype(&PassSpotInks<1>) byProcessInks[] = {PassProcessInks<1>, PassProcessInks<2>,
+                                                          PassProcessInks<3>, PassProcessInks<4>},
+                                       bySpotInks[] = {PassSpotInks<1>, PassSpotInks<2>, PassSpotInks<3>,
+                                                       PassSpotInks<4>, PassSpotInks<5>, PassSpotInks<6>};
+  byProcessInks[block.GetProcessInks() - 1](planes, count, block);
+  bySpotInks[block.GetSpotInks() - 1](planes + block.GetProcessInks(), count, block);
+  ToLab(count, block);
 }
 
 }  // namespace HWY_NAMESPACE

@@ -135,11 +135,6 @@ void md_tetrab_interp(const md_tetrab& table, const std::uint8_t* const* in, std
                       std::uint8_t* const* out, std::ptrdiff_t outStep, std::size_t count,
                       md_tetrab_missing& missing);
 
-// Takes for each pixel what the pairs of a table of its own have. All of these have as many outputs; those of
-// one input stand beside a second byte of 0.
-void md_tetrab_interp(const md_tetrab* const* tables, const std::uint8_t* first, const std::uint8_t* second,
-                      std::uint8_t* const* out, std::size_t count);
-
 // Prints another table over the first one, which has up to four outputs: of the ground every output keeps
 // what both leave free.
 struct md_tetrab_overprint {

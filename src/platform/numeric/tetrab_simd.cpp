@@ -607,22 +607,6 @@ void md_tetrab_interp(const md_tetrab& table, const std::uint16_t* const* places
   }
 }
 
-void md_tetrab_interp(const md_tetrab* const* tables, const std::uint8_t* first, const std::uint8_t* second,
-                      std::uint8_t* const* out, std::size_t count) {
-  std::uint32_t found[kBlock];
-  for (std::size_t start = 0, size; start < count; start += size) {
-    size = std::min(count - start, kBlock);
-    for (int j = 0; j < tables[0]->outputs; j += 4) {
-      for (std::size_t p = 0; p < size; ++p)
-        found[p] = tables[start + p]->GetPairs(j / 4)[first[start + p] + 256 * second[start + p]];
-      std::uint8_t* planes[4] = {};
-      for (int k = 0; k < std::min(4, tables[0]->outputs - j); ++k)
-        if (out[j + k]) planes[k] = out[j + k] + start;
-      HWY_DYNAMIC_DISPATCH(WriteGroup)(found, planes, 1, static_cast<std::ptrdiff_t>(size));
-    }
-  }
-}
-
 void md_tetrab_interp(const md_tetrab& table, const std::uint8_t* const* in, std::ptrdiff_t inStep,
                       std::uint8_t* const* out, std::ptrdiff_t outStep, std::size_t count,
                       const md_tetrab_overprint& over) {

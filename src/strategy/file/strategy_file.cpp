@@ -408,11 +408,15 @@ void VisitItem(File& file, Item& item) {
   }
   bool isStored = true;
   if constexpr (!File::kReads) isStored = file.facts.isForStorage;
-  const auto visitSource = [&](std::string_view key, auto& source) {
-    if (File::kReads || (isStored && !source.empty())) file.Item(key, source, Text::plain);
-  };
-  visitSource("Values Made Of", item.madeOf.contents);
-  visitSource("Values Made Of Colors", item.madeOf.colours);
+  if constexpr (File::kReads) {
+    if (std::string source; file.Item("Values Made Of", source, Text::plain)) item.madeBy = item.option;
+    file.Item("Values Made By", item.madeBy);
+  } else if (item.IsMade() && item.madeBy != item.option) {
+    file.Item("Values Made By", item.madeBy);
+  } else if (item.IsMade() && isStored) {
+    // Earlier programs make the values anew where these are no digests of their own.
+    for (const char* const key : {"Values Made Of", "Values Made Of Colors"}) file.Tell(key, "settings");
+  }
   file.Item("Measured Lab Values", item.measuredLab, Tenths());
   file.Item("Target Lab Values", item.adjustedTargetLab, Tenths());
   VisitHistory(file, item, isStored);

@@ -133,7 +133,7 @@ bool ConversionSetup::ChooseSolid(Input& input) {
 
 // Other options leave the ink to the links.
 void ConversionSetup::ChooseSolidOfItem(Input& input) {
-  const AdvOptItem& item = *input.item;
+  const AdvOptItem item = input.item->AsPrinted(converter_.GetType());
   if (item.IsConversionTable()) {
     input.solid = {By::conversionTable, input.ink, item.table};
   } else if (item.option == Option::SmallestDeltaE) {

@@ -66,9 +66,6 @@ bool ConversionSetup::AddSpotLinks() {
     wanted.inks.push_back(input.curve.spotInk = ink.onPaper);
   }
   if (inputs.empty()) return true;
-  if (inputs.size() > kMostInks)
-    return Fail("A job converts no more than " + std::to_string(kMostInks) + " spot inks, and this one has " +
-                std::to_string(inputs.size()));
 
   const auto process = converter_.GetLibrary()->GetProcFac()->MakeProc(wanted);
   if (!process) return Fail("Error creating source profile for spot color conversion");
@@ -91,12 +88,8 @@ bool ConversionSetup::AddSpotLinks() {
   return true;
 }
 
-// A table over one ink is all that there is to know about it.
 std::shared_ptr<TProcLink> ConversionSetup::MakeSpotLink(const std::shared_ptr<TProc>& process,
                                                          const TQor::ProcLinkPar& par) {
-  if (process->GetNrInks() == 1)
-    return converter_.GetLibrary()->GetProcLinkFac()->MakeProcLink(settings_.linkProduct, process,
-                                                                   destination_, par);
   auto wanted = TProcLinkPar::Make(settings_.linkProduct, process, destination_, par);
   if (!wanted) return nullptr;
   for (const auto& link : spots_->links)

@@ -198,7 +198,7 @@ std::optional<OutputSpace> InkConverter::MakeOutputSpace(std::span<const InkHand
     // in its own channel.
     const bool isKept = item && item->IsKeepInOutput();
     if (std::ranges::count(destination, info) == 0 && (isKept || IsExtraOutputInk(info))) addExtraInk(info);
-    const auto values = item ? AdvItemGetValues(*item) : std::nullopt;
+    const auto values = item ? GetToldValues(*item) : std::nullopt;
     for (std::size_t i = 0; values && i < values->size(); ++i) {
       const double percent = (*values)[i];
       if (i < count && percent > 100) isAboveSolid[i] = true;

@@ -169,18 +169,19 @@ class InkConverter : public TQorObj {
 
   int AdvItemFindInk(const TQor::InkInfo& ink) const;  // -1 without an item
   const AdvOptItem* GetAdvItem(int index) const;       // null
-  // Percent of each custom channel; by the colour of the ink where neither the item nor its table tells it,
-  // and where the ink or the press has changed since the strategy made the values.
+  // Percent of each custom channel, as somebody or a table tells them; nothing for what the strategy makes.
+  std::optional<std::vector<double>> GetToldValues(const AdvOptItem& item);
+  // The same, or those that the strategy makes with the settings, the ink and the press as they are now.
   std::optional<std::vector<double>> AdvItemGetValues(const AdvOptItem& item);
   // Percent of each custom channel, as the item has them or gets them.
   std::vector<double> GetStoredValues(AdvOptItem item);
   void SetValues(AdvOptItem& item, std::vector<double> percents);
   // Names the inks that the items have values for, and the destination lacks; empty for none.
   std::string TellWaitingValues(std::span<const AdvOptItem> items);
-  // Gives an item the option and the values by the colour of its ink, for kinds of strategies that do so. An
-  // unknown ink keeps its values. False when it has none, or cannot be converted.
-  enum class Stabilize { asSet, no, yes };
-  bool ConvertItem(AdvOptItem& item, Stabilize stabilize);
+  // Gives an item the option and the values by the colour of its ink, for kinds of strategies that do so. The
+  // option that it has tells whether they are stabilized; with others the settings do. An unknown ink keeps
+  // its values. False when it has none, or cannot be converted.
+  bool ConvertItem(AdvOptItem& item);
 
   static constexpr std::array<std::string_view, kSpecialBooks> kSpecialBookNames{"pms1000c", "goec"};
   // The number of a special book for this kind of strategy, and for any. Names match in the same letter case
@@ -208,6 +209,7 @@ class InkConverter : public TQorObj {
     bool isStabilized;
     std::optional<std::array<double, 3>> wanted{};  // the Lab in the light that they were found for
   };
+  enum class Stabilize { asSet, no, yes };
   std::optional<ColorBuild> GenerateColorimetricConversion(const InkHandle& ink,
                                                            const std::vector<bool>& inkMask = {},
                                                            Stabilize stabilize = Stabilize::asSet,
@@ -248,9 +250,6 @@ class InkConverter : public TQorObj {
   // Answers -1.
   static int Refuse(std::string_view text);
 
-  // Empty when the ink or the destination cannot be read.
-  AdvOptItem::Source GetSourceOfValues(const TQor::InkInfo& ink);
-
   // Whether the link for process inks is a stored one.
   bool HasStoredLink() const;
   // Whether the cached link does what is chosen for the inks that the press has by now.
@@ -283,8 +282,11 @@ class InkConverter : public TQorObj {
   } substrate_;
   std::unique_ptr<TColTransfInkSimulator> simulator_;
 
-  // Of items whose ink or press has changed, by what they are made of now, and how.
-  std::map<std::pair<std::string, TQor::ColTransfInkOption>, AdvOptItem> renewedValues_;
+  // Until a setting changes.
+  struct {
+    int changeNumber = -1;  // of the library that they were made in
+    std::map<std::pair<TQor::InkInfo, TQor::ColTransfInkOption>, std::vector<double>> ofItems{};
+  } madeValues_;
 
  private:
   TQor::BlackGeneration ChooseBlack(const TProc& press, const InkChoice& process);

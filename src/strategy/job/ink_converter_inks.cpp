@@ -1,20 +1,27 @@
 #include <algorithm>
 #include <boost/algorithm/string/join.hpp>
-#include <sstream>
 
 #include "ink/database/tinkdatabase.h"
 #include "inkset/inksettable.h"
 #include "library/tlibrary.h"
-#include "platform/text/digests.h"
 #include "platform/text/fold.h"
 #include "platform/text/messages.h"
-#include "strategy/job/ink_converter.h"
+#include "strategy/job/conversion_job.h"
+#include "strategy/job/conversion_setup.h"
 #include "strategy/percents.h"
 #include "strategy/tcoltransf_fac.h"
+#include "tqor/conversion_log.h"
 
 // Which inks are printed for those of a job, and what is set for single ones.
 
+using Option = TQor::ColTransfInkOption;
+
 namespace {
+
+InkHandle FindInk(const InkConverter& converter, const TQor::InkInfo& ink) {
+  const auto inks = converter.GetLibrary()->GetInkDatabase();
+  return inks ? inks->FindInkOfJobs(ink) : nullptr;
+}
 
 std::string FullName(const TQor::InkInfo& ink) { return ink.GetBookName() + " " + ink.GetInkName(); }
 
@@ -38,44 +45,47 @@ InkHandle FindInOtherBook(const TInkDatabase& inks, const std::vector<InkBookMap
   return nullptr;
 }
 
-// The inks that print the colour of an ink with an item, found as the kind of strategy finds them. Jobs look
-// for the item when they have applied the mappings. Nothing for no ink.
+// What a job prints for the solid by that option, before what it does to all its inks alike.
+InkConverter::InkValues PrintSolid(InkConverter& converter, const InkHandle& ink, Option option) {
+  StrategySettings settings = converter.GetSettings();
+  settings.items = {{.ink = ink->GetInkInfo(), .option = option}};
+  settings.inkMappings.clear();
+  settings.inkBookMappings.clear();
+  settings.linkRefinement.clear();
+  settings.tuningCurves.clear();
+  InkConverter plain(converter.GetLibrary(), converter.GetType(), std::move(settings), converter.GetName(),
+                     converter.GetSubstrateWfc());
+  const ConversionRequest request{.inks = {ink}, .fixedCount = 1, .makesTables = false};
+  ConversionSetup setup(plain, request);
+  auto conversion = setup.Make();
+  if (!conversion) return std::nullopt;
+  ConversionJob job(setup.GetOutputSpace(), {.conversion = std::move(conversion)});
+  constexpr std::uint8_t kSolid = 255;
+  std::vector<std::uint8_t> printed(job.GetOutputSpace().GetNrChannels());
+  if (job.ConvertAligned(&kSolid, printed.data(), 1) != 0) return std::nullopt;
+  std::vector<double> values(converter.GetNrCustomChannels(), 1.0);
+  for (int channel = 0; channel < job.GetOutputSpace().destinationInks; ++channel)
+    values[channel] -= printed[channel] / 255.0;
+  return values;
+}
+
+// The inks that print the colour of an ink with that option, found as the kind of strategy finds them. Jobs
+// look for the item when they have applied the mappings. Nothing for no ink.
 std::optional<InkConverter::ColorBuild> ConvertByColour(InkConverter& converter, const InkHandle& ink,
-                                                        InkConverter::Stabilize stabilize) {
+                                                        Option option) {
   if (!ink) return std::nullopt;
   const bool sharesLink = converter.IsDigital() && converter.GetSettings().process.HasBlackPreset();
-  if (!sharesLink && (converter.IsOrlend() || converter.IsDigital()))
+  if (!sharesLink && (converter.IsOrlend() || converter.IsDigital())) {
+    auto stabilize = InkConverter::Stabilize::asSet;
+    if (option == Option::StabilizedColorBuild) stabilize = InkConverter::Stabilize::yes;
+    if (option == GetInkOptions(converter.GetType()).front()) stabilize = InkConverter::Stabilize::no;
     return converter.GenerateColorimetricConversion(ink, {}, stabilize, InkConverter::Mappings::ignored);
+  }
   auto values = sharesLink ? converter.GetUnifiedConversion(ink, InkConverter::Mappings::ignored)
-                           : converter.OutputProfileConversion(*ink);
+                           : PrintSolid(converter, ink, option);
   if (!values) return std::nullopt;
   values->resize(converter.GetNrCustomChannels(), 1.0);
   return InkConverter::ColorBuild{.values = *std::move(values), .isStabilized = false};
-}
-
-// The digest of an ink that every library answers which has it: the dot gain of inks that show none is the
-// library's own. Nothing for an ink that cannot be read.
-std::string GetColourHash(const TInk& ink) {
-  const TInk::Description plain{
-      .type = ink.GetInkType(), .opacity = ink.GetDescription().opacity, .printingTechnique = ""};
-  const auto measured = ink.GetRealInk();
-  const PrintedColour* const printed = ink.GetPrintedColour();
-  const TInk bare = measured ? TInk(ink.GetLibrary(), plain, measured)
-                             : TInk(ink.GetLibrary(), plain, ink.GetGivenColour(), {},
-                                    printed ? std::optional(*printed) : std::nullopt);
-  bool failed = false;
-  const std::string hash = bare.GetContentHash(failed);
-  return failed ? std::string() : hash;
-}
-
-// The same of a press: those that are made of inks hold these, with the dot gain of the library.
-std::string GetColourHash(TProc& press, const std::string& contentHash) {
-  if (!press.IsInkProc()) return contentHash;
-  std::ostringstream text;
-  press.WriteHeader(text, TProc::StreamFor::Hash);
-  text << static_cast<int>(press.GetOverprintModel());
-  for (const InkHandle& ink : press.GetInks()) text << GetColourHash(*ink);
-  return std::move(text).str();
 }
 
 }  // namespace
@@ -129,64 +139,44 @@ const AdvOptItem* InkConverter::GetAdvItem(int index) const {
   return index >= 0 && index < std::ssize(settings_.items) ? &settings_.items[index] : nullptr;
 }
 
-AdvOptItem::Source InkConverter::GetSourceOfValues(const TQor::InkInfo& ink) {
-  const auto inks = GetLibrary()->GetInkDatabase();
-  const InkHandle found = inks ? inks->FindInkOfJobs(ink) : nullptr;
-  const auto destination = found ? LoadDstProc() : nullptr;
-  if (!destination) return {};
-  bool lacksInk = false, lacksPress = false;
-  const std::string press = destination->GetContentHash(lacksPress);
-  const std::string contents = found->GetContentHash(lacksInk) + press;
-  if (lacksInk || lacksPress) return {};
-  return {MD5String(contents), MD5String(GetColourHash(*found) + GetColourHash(*destination, press))};
+std::optional<std::vector<double>> InkConverter::GetToldValues(const AdvOptItem& item) {
+  if (item.HasToldValues()) return GetStoredValues(item);
+  auto values =
+      item.IsConversionTable() ? GetTableValues(item.table, item.ink, GetMcChannelMask()) : std::nullopt;
+  if (values) values->resize(GetNrCustomChannels());
+  return values;
 }
 
 std::optional<std::vector<double>> InkConverter::AdvItemGetValues(const AdvOptItem& item) {
-  const int channels = GetNrCustomChannels();
-  const AdvOptItem::Source source =
-      item.IsConverted() && !item.madeOf.IsEmpty() ? GetSourceOfValues(item.ink) : AdvOptItem::Source();
-  if (!source.IsEmpty() && !source.IsSame(item.madeOf)) {
-    auto& renewed = renewedValues_[{source.contents, item.option}];
-    AdvOptItem anew = item;
-    const auto stabilize =
-        item.option == TQor::ColTransfInkOption::StabilizedColorBuild ? Stabilize::yes : Stabilize::no;
-    if (renewed.values.empty() && ConvertItem(anew, stabilize)) renewed = std::move(anew);
-    if (!renewed.values.empty()) return GetStoredValues(renewed);
-  }
-  if (item.IsConversionTable()) {
-    if (auto values = GetTableValues(item.table, item.ink, GetMcChannelMask())) {
-      values->resize(channels);
-      return values;
-    }
-  } else if (!item.UsesValues()) {
-    return std::vector<double>(channels);
-  } else if (!item.values.empty()) {
-    return GetStoredValues(item);
-  }
-  // A file told none, or a table has none of this ink.
-  const auto inks = GetLibrary()->GetInkDatabase();
-  const auto build = ConvertByColour(*this, inks ? inks->FindInkOfJobs(item.ink) : nullptr, Stabilize::asSet);
-  return build ? std::optional(ToPercents(build->values)) : std::nullopt;
+  if (auto told = GetToldValues(item)) return told;
+  if (!item.UsesValues() && !item.IsConversionTable()) return std::vector<double>(GetNrCustomChannels());
+  if (const int now = GetLibrary()->GetChangeNumber(); std::exchange(madeValues_.changeNumber, now) != now)
+    madeValues_.ofItems.clear();
+  const Option option = item.AsPrinted(type_).option;
+  auto& values = madeValues_.ofItems[{item.ink, option}];
+  if (values.empty())
+    if (const auto build = ConvertByColour(*this, FindInk(*this, item.ink), option))
+      values = ToPercents(build->values);
+  if (!values.empty()) return values;
+  return item.values.empty() ? std::nullopt : std::optional(GetStoredValues(item));
 }
 
-bool InkConverter::ConvertItem(AdvOptItem& item, Stabilize stabilize) {
-  item.option = GetInkOptions(type_).front();
+bool InkConverter::ConvertItem(AdvOptItem& item) {
+  const Option asked = std::exchange(item.option, GetInkOptions(type_).front());
   item.table.clear();
-  item.madeOf = {};
   if (!item.IsConverted()) return true;
-  const auto inks = GetLibrary()->GetInkDatabase();
-  const InkHandle ink = inks ? inks->FindInkOfJobs(item.ink) : nullptr;
+  const InkHandle ink = FindInk(*this, item.ink);
   if (!ink) {
     if (!item.values.empty()) item.FitValues(GetNamesOfDstProcInks(), GetNrExtraCustomInks());
     return !item.values.empty();
   }
-  const auto build = ConvertByColour(*this, ink, stabilize);
+  const auto build = ConvertByColour(*this, ink, asked);
   if (!build) return false;
   // Whoever asks for it gets it also where the best match is stable already: on another press it may not be.
-  if (build->isStabilized || stabilize == Stabilize::yes)
-    item.option = TQor::ColTransfInkOption::StabilizedColorBuild;
+  if (build->isStabilized || asked == Option::StabilizedColorBuild)
+    item.option = Option::StabilizedColorBuild;
   SetValues(item, ToPercents(build->values));
-  item.madeOf = GetSourceOfValues(item.ink);
+  item.madeBy = item.option;
   return true;
 }
 
@@ -206,8 +196,7 @@ std::string InkConverter::TellWaitingValues(std::span<const AdvOptItem> items) {
   const std::vector<TQor::InkInfo> press = GetNamesOfDstProcInks();
   std::vector<std::string> missing, users;
   for (AdvOptItem item : items) {
-    // Those that the strategy has made are made anew.
-    if (!item.UsesValues() || item.values.empty() || !item.madeOf.IsEmpty()) continue;
+    if (!item.HasToldValues()) continue;
     item.FitValues(press, GetNrExtraCustomInks());
     if (item.valueInks.size() > press.size()) users.push_back(item.ink.GetInkName());
     for (const auto& ink : std::span(item.valueInks).subspan(press.size()))

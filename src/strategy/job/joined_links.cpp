@@ -11,20 +11,7 @@
 namespace {
 
 using Table = std::shared_ptr<const LinkTable>;
-using Pairs = std::shared_ptr<const PairConverter>;
-
-class TableOfOneInk : public PairConverter {
- public:
-  explicit TableOfOneInk(Table table) : table_(std::move(table)) {}
-
-  int Convert(const LinkPixels& pixels) const override { return table_->Convert(pixels); }
-  const md_tetrab* GetPair(int, int, const DoMeet&, const std::stop_token&) const override {
-    return table_->GetTableAlone();
-  }
-
- private:
-  const Table table_;
-};
+using Pairs = std::shared_ptr<const PairsOfInks>;
 
 class JoinedLinks : public LinkConverter {
  public:
@@ -41,11 +28,11 @@ class JoinedLinks : public LinkConverter {
     for (const PartWithInks& part : FindParts(spots, pixels.count)) {
       const PartOfPixels some(pixels, part.first, part.end);
       const LinkPixels& now = some.Get();
-      if (!part.IsSimple()) {
+      if (!part.isSimple) {
         if (ConvertApart(now) != 0) return -1;
         continue;
       }
-      const PairOfInks pair(*spots_, spots, part, end);
+      const PairsOfInks::Pair pair = spots_->Find(spots, part, end);
       if (!pair.table) return -1;
       md_tetrab_interp(*process, now.in.data(), 1, now.out.data(), now.outStep, now.count,
                        {*pair.table, pair.planes.data(), 255});
@@ -95,10 +82,7 @@ class JoinedLinks : public LinkConverter {
 
 std::shared_ptr<const LinkConverter> JoinLinks(const std::shared_ptr<const LinkConverter>& process,
                                                const std::shared_ptr<const LinkConverter>& spots) {
-  const Table first = std::dynamic_pointer_cast<const LinkTable>(process),
-              ofOneInk = std::dynamic_pointer_cast<const LinkTable>(spots);
-  auto pairs = std::dynamic_pointer_cast<const PairConverter>(spots);
-  if (ofOneInk && ofOneInk->GetTableAlone() && ofOneInk->CountInputs() == 1)
-    pairs = std::make_shared<TableOfOneInk>(ofOneInk);
-  return first && pairs ? std::make_shared<JoinedLinks>(first, std::move(pairs)) : nullptr;
+  auto first = std::dynamic_pointer_cast<const LinkTable>(process);
+  auto pairs = std::dynamic_pointer_cast<const PairsOfInks>(spots);
+  return first && pairs ? std::make_shared<JoinedLinks>(std::move(first), std::move(pairs)) : nullptr;
 }

@@ -26,28 +26,27 @@ bool SolidInks::Print(std::span<const std::uint8_t* const> inks, std::size_t cou
   return hasInk;
 }
 
-int PairsOfSolidInks::Convert(const LinkPixels& pixels) const {
-  constexpr std::size_t kChunk = 1024;
-  ChunkOfPixels chunks(pixels.in.size(), pixels.out.size(), kChunk);
-  return chunks.ConvertAll(pixels, [&](const LinkPixels& chunk) {
-    for (std::size_t channel = 0; channel < chunk.out.size(); ++channel)
-      solids_.Print(chunk.in, chunk.count, static_cast<int>(channel), chunk.out[channel]);
-    return 0;
-  });
-}
+namespace {
 
-const md_tetrab* PairsOfSolidInks::GetPair(int first, int second, const DoMeet&,
-                                           const std::stop_token& end) const {
-  const auto make = [&] {
-    constexpr std::uint8_t kNone[256]{};
-    const auto convert = [&](const auto* const* in, auto* const* out, std::ptrdiff_t outStep) {
-      std::vector<const std::uint8_t*> inks(count_, kNone);
-      inks[first] = in[0];
-      if (second != first) inks[second] = in[1];
-      Convert({.in = inks, .inStep = 1, .out = {out, channels_}, .outStep = outStep, .count = 256});
-    };
-    return md_tetrab_of_pairs(first == second ? 1 : 2, static_cast<int>(channels_), convert);
-  };
-  const auto* const pair = pairs_[first * count_ + second].Get(end, make);
-  return pair ? pair->get() : nullptr;
-}
+class LinkOfSolidInks : public LinkConverter {
+ public:
+  explicit LinkOfSolidInks(const std::vector<Conversion::OpaqueInk>& inks) : solids_(inks) {}
+
+  int Convert(const LinkPixels& pixels) const override {
+    constexpr std::size_t kChunk = 1024;
+    ChunkOfPixels chunks(pixels.in.size(), pixels.out.size(), kChunk);
+    return chunks.ConvertAll(pixels, [&](const LinkPixels& chunk) {
+      for (std::size_t channel = 0; channel < chunk.out.size(); ++channel)
+        solids_.Print(chunk.in, chunk.count, static_cast<int>(channel), chunk.out[channel]);
+      return 0;
+    });
+  }
+
+ private:
+  const SolidInks solids_;
+};
+
+}  // namespace
+
+PairsOfSolidInks::PairsOfSolidInks(const std::vector<Conversion::OpaqueInk>& inks)
+    : PairsOfInks(std::make_shared<LinkOfSolidInks>(inks), inks.size(), inks.front().solid.size()) {}

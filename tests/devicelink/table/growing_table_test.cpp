@@ -27,9 +27,7 @@ constexpr std::size_t kBytesOfPoint = 4 + kPrinted;  // as tables tell them
 class TablesOfManyInks : public LinkPipelines {
  protected:
   std::unique_ptr<const GrowingTable> MakeTable(int points = kPoints) const {
-    const std::vector<const std::uint8_t*> noCurves(kInks);
-    return std::make_unique<const GrowingTable>(link_.par, TableLayout{.points = points}, link_.pipeline,
-                                                noCurves, std::span<const std::uint8_t* const>());
+    return std::make_unique<const GrowingTable>(link_.par, TableLayout{.points = points}, link_.pipeline);
   }
 
   const LinkPipeline& GetPipeline() const { return *link_.pipeline; }
@@ -99,9 +97,7 @@ TEST_F(TablesOfManyInks, PrintSingleColoursByAbsoluteIntentOnDarkBoard) {
   const auto onDarkBoard = MakeMeasuredPress<TProcMC>(library, SixInks(), Press("cmykog", {.paper = 0.17}));
   const Link link = Make(library->GetProcFac()->MakeProc(kCoated), onDarkBoard,
                          {.intent = TQor::RenderingIntent::Absolute});
-  const std::vector<const std::uint8_t*> noCurves(kInks);
-  const GrowingTable table(link.par, TableLayout{.points = kPoints}, link.pipeline, noCurves,
-                           std::span<const std::uint8_t* const>());
+  const GrowingTable table(link.par, TableLayout{.points = kPoints}, link.pipeline);
   LinkPress press(*link.pipeline);
   const std::size_t inks = press.Inks();
   Bytes page(kInks * kPixels), printed(inks * kPixels), single(inks);

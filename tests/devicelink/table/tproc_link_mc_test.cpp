@@ -529,12 +529,9 @@ TEST_F(ManyInkLink, ChoosesItsInksForImagesAsForSingleColours) {
   std::mt19937 random(2);
   Bytes pixels(3 * kColours), image(kInks * kColours), single(image);
   std::ranges::generate(pixels, [&] { return static_cast<std::uint8_t>(random()); });
-  // Tables are less exact about the border of the colours that are met fully.
-  const struct {
-    double tolerance;
-    int mostDifferences;
-  } cases[] = {{0, 25}, {3, 5}};
-  for (const auto& [tolerance, mostDifferences] : cases) {
+  // At the border of what four inks meet, the others join them little by little.
+  constexpr int kMostDifferences = 30;
+  for (const double tolerance : {0, 3}) {
     SCOPED_TRACE(tolerance);
     const auto link = MakeLink(Find("srgb.icc"), Find("CMYKOGV_ClassicColors"),
                                {.cmykPolicy = TQor::CmykPolicy::WithinTolerance, .tolerance = tolerance});
@@ -555,7 +552,7 @@ TEST_F(ManyInkLink, ChoosesItsInksForImagesAsForSingleColours) {
       differences += usesFour(single) != usesFour(image);
     }
     EXPECT_GT(ofFour, kColours / 4);
-    EXPECT_LE(differences, mostDifferences);
+    EXPECT_LE(differences, kMostDifferences);
   }
 }
 

@@ -50,7 +50,12 @@ bool CanMake(int processInks, int spotInks, PrintedInks::DeviceToLab toLab) {
 }  // namespace
 
 TEST(InkProducts, AreTheColoursOfAllInksOnEveryTarget) {
-  for (const auto& [process, spots] : {std::pair(4, 2), {4, 1}, {1, 1}, {3, 2}, {4, 4}}) {
+  struct {
+    int process, spots;
+    double average, worst;
+  } cases[] = {{4, 2, 0.1, 1}, {4, 1, 0.1, 1}, {1, 1, 0.1, 1},
+               {3, 2, 0.1, 1}, {4, 4, 0.1, 1}, {4, 6, 0.3, 2}};
+  for (const auto& [process, spots, average, worst] : cases) {
     SCOPED_TRACE(testing::Message() << process << " and " << spots);
     const int inks = process + spots;
     constexpr std::size_t kCount = 1000;
@@ -82,8 +87,8 @@ TEST(InkProducts, AreTheColoursOfAllInksOnEveryTarget) {
     for (std::size_t i = 0; i < kCount; ++i)
       missed.push_back(std::hypot(first[i] - exact[3 * i], first[kCount + i] - exact[3 * i + 1],
                                   first[2 * kCount + i] - exact[3 * i + 2]));
-    EXPECT_LT(std::reduce(missed.begin(), missed.end()) / kCount, 0.1);
-    EXPECT_LT(std::ranges::max(missed), 1);
+    EXPECT_LT(std::reduce(missed.begin(), missed.end()) / kCount, average);
+    EXPECT_LT(std::ranges::max(missed), worst);
 
     // One pixel alone is what it is among others.
     float l, a, b;

@@ -177,31 +177,6 @@ TEST(ByteTable, ConvertsTheSameBytesByPairs) {
   }
 }
 
-TEST(ByteTable, TakesEachPixelFromATableOfItsOwn) {
-  constexpr std::size_t kCount = 1000;
-  std::mt19937 random(9);
-  for (const int outputs : {2, 7}) {
-    std::vector<std::unique_ptr<md_tetrab>> tables;
-    for (const int inputs : {1, 2, 2}) {
-      tables.push_back(RandomTable({inputs, outputs, 9}, random));
-      md_tetrab_expand_pairs(*tables.back());
-    }
-    Bytes pixels = RandomBytes(2 * kCount, random), expected(outputs * kCount), printed(expected.size());
-    std::vector<const md_tetrab*> ofPixels;
-    for (std::size_t i = 0; i < kCount; ++i) {
-      const md_tetrab& table = *ofPixels.emplace_back(tables[random() % 3].get());
-      if (table.inputs == 1) pixels[kCount + i] = 0;
-      const std::uint8_t* const in[] = {&pixels[i], &pixels[kCount + i]};
-      md_tetrab_interp(table, in, 1, PlanesOf(&expected[i], outputs, kCount).data(), 1, 1);
-    }
-    OnEveryTarget([&] {
-      md_tetrab_interp(ofPixels.data(), pixels.data(), &pixels[kCount],
-                       PlanesOf(printed.data(), outputs, kCount).data(), kCount);
-      EXPECT_TRUE(printed == expected) << outputs << " outputs";
-    });
-  }
-}
-
 // What a vertex holds matters to the pixels that have a share in it alone. These are told where it is
 // missing, and come out by their places once it is there; the others are right at once.
 TEST(ByteTable, TellsPixelsWhoseVerticesAreMissing) {

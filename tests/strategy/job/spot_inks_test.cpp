@@ -237,7 +237,8 @@ TEST_F(SpotInksOfJobs, InksThatDontPrintLeaveNoTrace) {
     Inks inks, unused;
     int most = 1;
   } cases[] = {
-      {"spot inks over each other", digital, images, three, others},
+      // Up to five spot inks have a finer table of colours.
+      {"spot inks over each other", digital, images, three, others, 3},
       {"partly opaque inks", New(ColTransfType::Classic), images, veil, overVeil},
       {"partly opaque inks on a printed paper", onPaper, singleColours, veil, overVeil},
       {"partly opaque inks in proofs", newProof(kUncoated), images, {veil[0], veil[1], moss[0]}, overVeil},
@@ -311,10 +312,56 @@ TEST_F(SpotInksOfJobs, EmptyPlatesBetweenProcessInksChangeNothing) {
             1);
 }
 
-TEST_F(SpotInksOfJobs, MoreSpotInksThanAProcessCanHaveAreRefused) {
-  const auto strategy = New(ColTransfType::Classic);
-  EXPECT_EQ(strategy->InitConvert({.inks = Inks(65, Spot("Brick"))}), -1);
-  EXPECT_NE(strategy->GetError().text.find("64 spot inks"), std::string::npos) << strategy->GetError().text;
+// The press has inks like them, which may print no more of the page for that.
+TEST_F(SpotInksOfJobs, PhotographsPrintTheSameBesideEmptyPlatesOfVividInks) {
+  const auto inks = library->Get()->GetInkDatabase();
+  for (const ColTransfType type : kAllKinds) {
+    const auto strategy = New(type, RenderingIntent::Relative, kUncoated, "CMYKOGV_ClassicColors");
+    for (const std::array lab : {std::array{30.0, 45.0, -50.0}, std::array{55.0, -65.0, 30.0}})
+      EXPECT_EQ(
+          FindTrace(*strategy, TProcLink::Use::images, ProcessInks(), {inks->NewColorInk("lab", lab, 0)}), 0)
+          << static_cast<int>(type) << ' ' << lab[0];
+  }
+}
+
+TEST_F(SpotInksOfJobs, PrintAsAloneHoweverManyAJobHas) {
+  constexpr int kProcess = 4, kSpots = 140, kStep = 23;
+  constexpr double kMostApart = 2;
+  Inks all = ProcessInks();
+  for (int i = 0; i < kSpots; ++i)
+    all.push_back(library->Get()->GetInkDatabase()->NewColorInk(
+        "lab", std::array{35.0 + i % 50, i * 7 % 80 - 40.0, 40.0 - i * 11 % 80}, 0));
+  // Solids, tints, and two inks over each other.
+  Bytes page;
+  std::vector<std::pair<Inks, Bytes>> alone;
+  for (int first = 0; first < kSpots / 2; first += kStep)
+    for (const auto& [one, other] : {std::pair{255, 0}, {100, 0}, {0, 255}, {0, 100}, {255, 200}}) {
+      const std::size_t pixel = page.size(), ink = kProcess + first, second = ink + kSpots / 2;
+      page.resize(pixel + all.size());
+      alone.push_back({{all[ink], all[second]},
+                       {page[pixel + ink] = static_cast<std::uint8_t>(one),
+                        page[pixel + second] = static_cast<std::uint8_t>(other)}});
+    }
+  const auto press = Process(kCoated);
+  for (const ColTransfType type : kAllKinds) {
+    const auto strategy = New(type);
+    for (const auto match : {TQor::ColTransfMatch::Inks, TQor::ColTransfMatch::Solids}) {
+      strategy->SetInksOrSolidsMatch(match);
+      const auto found = LabOf(*press, Convert(*strategy, {.inks = all}, page), RenderingIntent::Relative);
+      for (std::size_t i = 0; i < alone.size(); ++i) {
+        const auto& [inks, pixel] = alone[i];
+        const auto wanted =
+            LabOf(*press, Convert(*strategy, {.inks = inks}, pixel), RenderingIntent::Relative);
+        EXPECT_LE(
+            std::hypot(wanted[0] - found[3 * i], wanted[1] - found[3 * i + 1], wanted[2] - found[3 * i + 2]),
+            kMostApart)
+            << static_cast<int>(type) << " " << static_cast<int>(match) << " " << i;
+      }
+    }
+    for (const InkHandle& ink : std::span(all).subspan(kProcess))
+      strategy->AddExtraOutputInk(ink->GetInkInfo());
+    EXPECT_EQ(Convert(*strategy, {.inks = all}, page), page) << "as plates of their own";
+  }
 }
 
 }  // namespace
