@@ -85,7 +85,8 @@ struct Conversion {
   int fixedCount;
 
   // ---- pixels with inks that hide others ----
-  // One link knows the light of all layers there. The others print as if the job didn't have these inks.
+  // One link knows the light of all layers there. The others print as if the job didn't have these inks, and
+  // tints of them pass from one to the other.
   std::vector<int> hidingInks{};
   std::shared_ptr<const Conversion> withoutThem{};  // null for a job that has none
 

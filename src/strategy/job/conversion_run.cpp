@@ -1,5 +1,5 @@
 #include <algorithm>
-#include <array>
+#include <cmath>
 #include <cstdint>
 #include <stop_token>
 #include <vector>
@@ -13,36 +13,49 @@
 
 namespace {
 
-// The pixels of these places, which then print there.
-int ConvertSome(const Conversion& job, const LinkPixels& pixels, const std::vector<std::size_t>& places,
-                const std::stop_token& end) {
-  const Run run(job, end);
-  if (places.size() == pixels.count) return ConvertInks(run, pixels);
+// How much of each pixel has none of the inks that hide others.
+std::vector<double> FindFree(const Conversion& job, const LinkPixels& pixels) {
+  const auto [noInk, solid, outNoInk, outSolid] = job.encoding;
+  std::vector<double> free(pixels.count, 1);
+  for (const int input : job.hidingInks)
+    for (std::size_t i = 0; i < pixels.count; ++i) {
+      const int code = pixels.in[input][static_cast<std::ptrdiff_t>(i) * pixels.inStep];
+      free[i] *= 1.0 * (solid - code) / (solid - noInk);
+    }
+  return free;
+}
+
+// What the link of all layers tells of these inks changes the print without them: so nothing jumps where they
+// begin.
+int ConvertBlock(const Conversion& job, const LinkPixels& pixels, const std::stop_token& end) {
+  const std::vector<double> free = FindFree(job, pixels);
+  std::vector<std::size_t> places;
+  for (std::size_t i = 0; i < pixels.count; ++i)
+    if (free[i] < 1) places.push_back(i);
+  if (ConvertInks(Run(*job.withoutThem, end), pixels) != 0) return -1;
   if (places.empty()) return 0;
-  const Planes in(pixels.in.size(), places.size()), out(pixels.out.size(), places.size());
+
+  const Planes in(pixels.in.size(), places.size()), all(pixels.out.size(), places.size()),
+      bare(pixels.out.size(), places.size());
   for (std::size_t ink = 0; ink < pixels.in.size(); ++ink)
     std::ranges::transform(places, in[ink], [&, plane = pixels.in[ink]](std::size_t i) {
       return plane[static_cast<std::ptrdiff_t>(i) * pixels.inStep];
     });
   const std::vector<Plane> inks(in.All().begin(), in.All().end());
-  const LinkPixels some{.in = inks, .inStep = 1, .out = out.All(), .outStep = 1, .count = places.size()};
+  const Run run(job, end);
+  LinkPixels some{.in = inks, .inStep = 1, .out = all.All(), .outStep = 1, .count = places.size()};
+  if (ConvertInks(run, some) != 0) return -1;
+  for (const int input : job.hidingInks)
+    std::fill_n(in[input], places.size(), static_cast<std::uint8_t>(job.encoding.inNoInk));
+  some.out = bare.All();
   if (ConvertInks(run, some) != 0) return -1;
   for (std::size_t channel = 0; channel < pixels.out.size(); ++channel)
-    for (std::size_t i = 0; i < places.size() && pixels.out[channel]; ++i)
-      pixels.out[channel][static_cast<std::ptrdiff_t>(places[i]) * pixels.outStep] = out[channel][i];
+    for (std::size_t i = 0; i < places.size() && pixels.out[channel]; ++i) {
+      std::uint8_t& printed = pixels.out[channel][static_cast<std::ptrdiff_t>(places[i]) * pixels.outStep];
+      const double changed = all[channel][i] + free[places[i]] * (printed - bare[channel][i]);
+      printed = static_cast<std::uint8_t>(std::lround(std::clamp(changed, 0.0, 255.0)));
+    }
   return 0;
-}
-
-// The pixels with inks that hide others, and then those without.
-int ConvertApart(const Conversion& job, const LinkPixels& pixels, const std::stop_token& end) {
-  std::vector<std::size_t> with, without;
-  for (std::size_t i = 0; i < pixels.count; ++i) {
-    const auto prints = [&](int input) {
-      return pixels.in[input][static_cast<std::ptrdiff_t>(i) * pixels.inStep] != job.encoding.inNoInk;
-    };
-    (std::ranges::any_of(job.hidingInks, prints) ? with : without).push_back(i);
-  }
-  return ConvertSome(job, pixels, with, end) == 0 ? ConvertSome(*job.withoutThem, pixels, without, end) : -1;
 }
 
 int ConvertWithHidingInks(const Conversion& job, const LinkPixels& pixels, const std::stop_token& end) {
@@ -52,7 +65,7 @@ int ConvertWithHidingInks(const Conversion& job, const LinkPixels& pixels, const
       [&](std::int32_t first, std::int32_t last) {
         for (std::size_t at = first * kBlock; at < std::min(last * kBlock, pixels.count); at += kBlock) {
           const PartOfPixels block(pixels, at, std::min(at + kBlock, pixels.count));
-          if (ConvertApart(job, block.Get(), end) != 0) return -1;
+          if (ConvertBlock(job, block.Get(), end) != 0) return -1;
         }
         return 0;
       },
