@@ -67,7 +67,6 @@ class ManyInkConverter : public LinkConverter {
   const std::vector<ByteCurve> scaleCurves_;  // before tables whose source is colour
   const int black_;                           // of the source, or -1
   const InksBesideBlack besideBlack_;
-  const int inks_;  // of the destination
   const InkReduction reduction_;
   mutable std::once_flag isPrepared_;
   mutable Table table_{};

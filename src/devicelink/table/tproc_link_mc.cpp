@@ -78,14 +78,6 @@ bool TProcLinkMc::GrowsWithImages() {
          GrowingTable::Suits(par.source->GetNrInks(), par.destination->GetNrInks());
 }
 
-std::shared_ptr<const LinkPipeline> TProcLinkMc::FindPressOf(const ManyInkTables& tables) {
-  if (GetStored().sources.empty() || !GrowsWithImages()) return nullptr;
-  const TableLayout layout = GetTableLayout(GetProcLinkPar());
-  const md_tetrab& table = tables.all.front();
-  auto pipeline = table.points == layout.points ? GetPipeline() : nullptr;
-  return pipeline && AreSampled(table, layout, pipeline) ? pipeline : nullptr;
-}
-
 std::shared_ptr<const LinkConverter> TProcLinkMc::ComputeTables() {
   const TProcLinkPar& par = GetProcLinkPar();
   const bool mayKnowAll = GrowsWithImages() && par.destination->IsDatabaseProc();

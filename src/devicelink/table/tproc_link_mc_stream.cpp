@@ -207,7 +207,7 @@ std::shared_ptr<const LinkConverter> TProcLinkMc::ReadTables(std::istream& in) {
   if (stored.byColour)
     return std::make_shared<ManyInkConverter>(
         copy, par, [par] { return MakeImagesByColour(par, LinkPipeline::Make(par)); });
-  if (auto pipeline = FindPressOf(*tables))
+  if (auto pipeline = FindPressOf(tables->all.front()))
     return std::make_shared<ManyInkConverter>(copy, par, std::move(pipeline), GetTableLayout(par));
   return std::make_shared<ManyInkConverter>(*tables, par);
 }

@@ -165,14 +165,7 @@ std::shared_ptr<const LinkConverter> TProcLinkPl::ReadTables(std::istream& in) {
   const TProcLinkPar& par = GetProcLinkPar();
   auto content = ReadLinkTable(file, par.source->GetNrInks(), par.destination->GetNrInks());
   if (!content) return nullptr;
-  if (auto pipeline = FindPressOf(*content)) return MakeGrowingTable(std::move(pipeline), std::move(content));
+  if (auto pipeline = content->black < 0 ? FindPressOf(content->table) : nullptr)
+    return MakeGrowingTable(std::move(pipeline), std::move(content));
   return std::make_shared<LinkTable>(std::move(*content), par.encoding);
-}
-
-// What older programs have made, or a function, stays as it is.
-std::shared_ptr<const LinkPipeline> TProcLinkPl::FindPressOf(const LinkTable::Content& content) {
-  if (GetStored().sources.empty() || !GrowsWithImages() || content.black >= 0) return nullptr;
-  const TableLayout layout = GetTableLayout(GetProcLinkPar());
-  auto pipeline = content.table.points == layout.points ? GetPipeline() : nullptr;
-  return pipeline && AreSampled(content.table, layout, pipeline) ? pipeline : nullptr;
 }
