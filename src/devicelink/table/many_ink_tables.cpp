@@ -346,15 +346,7 @@ class JoinedTable {
 }  // namespace
 
 ManyInkConverter::ManyInkConverter(MakeTablesOnce makeTables, const TProcLinkPar& par, MakeImages makeImages)
-    : ManyInkConverter(par, nullptr, std::move(makeTables), std::move(makeImages)) {}
-
-ManyInkConverter::ManyInkConverter(ManyInkTables tables, const TProcLinkPar& par)
-    : ManyInkConverter(par, std::make_unique<const ManyInkTables>(std::move(tables)), {}, {}) {}
-
-ManyInkConverter::ManyInkConverter(const TProcLinkPar& par, std::unique_ptr<const ManyInkTables> tables,
-                                   MakeTablesOnce makeTables, MakeImages makeImages)
     : makeTables_(std::move(makeTables)),
-      tables_(std::move(tables)),
       makeImages_(std::move(makeImages)),
       encoding_(par.encoding),
       scaleCurves_(MakeInputCurves(*par.source, GetInputScale(par))),
@@ -363,15 +355,13 @@ ManyInkConverter::ManyInkConverter(const TProcLinkPar& par, std::unique_ptr<cons
       reduction_(par) {}
 
 const ManyInkTables* ManyInkConverter::GetTables() const {
-  std::call_once(areTablesMade_, [this] {
-    if (!tables_) tables_ = makeTables_();
-  });
+  std::call_once(areTablesMade_, [this] { tables_ = makeTables_(); });
   return tables_.get();
 }
 
 ManyInkConverter::ManyInkConverter(MakeTablesOnce makeTables, const TProcLinkPar& par,
                                    std::shared_ptr<const LinkPipeline> pipeline, const TableLayout& layout)
-    : ManyInkConverter(par, nullptr, std::move(makeTables), {}) {
+    : ManyInkConverter(std::move(makeTables), par) {
   growing_ = std::make_shared<const GrowingTable>(par, layout, std::move(pipeline));
 }
 

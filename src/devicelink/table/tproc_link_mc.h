@@ -33,8 +33,8 @@ class TProcLinkMc : public TProcLink {
 
  private:
   // Null when a colour fails or the callback stops the work. Without a pipeline the colours are a host's.
-  std::unique_ptr<ManyInkTables> MakeTables(const TableColours& colours,
-                                            std::shared_ptr<const LinkPipeline> pipeline);
+  std::shared_ptr<const ManyInkTables> MakeTables(const TableColours& colours,
+                                                  std::shared_ptr<const LinkPipeline> pipeline);
 
   const std::string* FindPrivateTag(std::string_view name) const;
 
