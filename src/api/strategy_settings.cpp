@@ -1,7 +1,6 @@
 #include "tqor/strategy_settings.h"
 
 #include <algorithm>
-#include <cstdlib>
 #include <new>
 
 #include "api/exported_strategy.h"

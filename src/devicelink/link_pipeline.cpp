@@ -213,8 +213,9 @@ LinkPipeline::PrintSample LinkPipeline::MakePrintSample() const {
 }
 
 LinkPipeline::ShownSample LinkPipeline::MakeShownSample() const {
-  return [conversion = std::make_shared<Conversion>(*stages_)](ColorIn shown, std::span<double> destination) {
-    return conversion->ConvertShown(shown, {}, destination);
+  return [conversion = std::make_shared<Conversion>(*stages_)](ColorIn shown, std::optional<double> black,
+                                                               std::span<double> destination) {
+    return conversion->ConvertShown(shown, black, destination);
   };
 }
 
@@ -259,13 +260,6 @@ void LinkPipeline::FindBlack(std::span<const float* const> amounts, std::span<fl
       source[ink] = amounts[ink] ? 1 - static_cast<double>(amounts[ink][i]) : 1;
     black[i] = static_cast<float>(conversion.FindBlackOfSource(source, black[i]));
   }
-}
-
-LinkPipeline::ShownWithBlackSample LinkPipeline::MakeShownWithBlackSample() const {
-  return [conversion = std::make_shared<Conversion>(*stages_)](ColorIn shown, double black,
-                                                               std::span<double> destination) {
-    return conversion->ConvertShown(shown, black, destination);
-  };
 }
 
 std::optional<double> LinkPipeline::GetK(ColorIn lab) const {

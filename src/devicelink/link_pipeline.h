@@ -54,8 +54,10 @@ class LinkPipeline {
   // alone get, is left out.
   using PrintSample = std::function<bool(ColorIn lab, double black, std::span<double> destination)>;
   PrintSample MakePrintSample() const;
-  // The same for a colour of which nothing is known but the Lab that the source shows.
-  using ShownSample = std::function<bool(ColorIn shown, std::span<double> destination)>;
+  // The same for a Lab that the source shows, and the black that FindBlack tells. Without one, nothing else
+  // is known of the colour.
+  using ShownSample =
+      std::function<bool(ColorIn shown, std::optional<double> black, std::span<double> destination)>;
   ShownSample MakeShownSample() const;
 
   // ---- for tables from colours ----
@@ -73,9 +75,6 @@ class LinkPipeline {
   // What the inks of the source tell, beside that: their black, and what spot inks add to it. Of neighbouring
   // pixels, by planes with the amount of each ink, or null for none.
   void FindBlack(std::span<const float* const> amounts, std::span<float> black) const;
-  using ShownWithBlackSample =
-      std::function<bool(ColorIn shown, double black, std::span<double> destination)>;
-  ShownWithBlackSample MakeShownWithBlackSample() const;
 
   // The device value of black that a classic set asks for, for a Lab on the paper of the destination; nothing
   // when that has no black.

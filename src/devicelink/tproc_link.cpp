@@ -9,6 +9,7 @@
 #include "devicelink/host_values.h"
 #include "devicelink/kept_tables.h"
 #include "devicelink/link_sources.h"
+#include "devicelink/table/table_resolution.h"
 #include "devicelink/table/table_sampling.h"
 #include "devicelink/table/tproc_link_part.h"
 #include "devicelink/tproc_link_fac.h"
@@ -403,6 +404,13 @@ void TProcLink::SetTables(std::shared_ptr<const LinkConverter> tables) {
   const std::scoped_lock lock(madeMutex_);
   tables_ = std::move(tables);
   tablesOfColours_.reset();
+}
+
+std::shared_ptr<const LinkPipeline> TProcLink::FindPressOf(const md_tetrab& table) {
+  if (stored_.sources.empty() || !GrowsWithImages()) return nullptr;
+  const TableLayout layout = GetTableLayout(GetProcLinkPar());
+  auto pipeline = table.points == layout.points ? GetPipeline() : nullptr;
+  return pipeline && AreSampled(table, layout, pipeline) ? pipeline : nullptr;
 }
 
 std::shared_ptr<const LinkConverter> TProcLink::ComputeTables() { return MakeSampleConverter(); }

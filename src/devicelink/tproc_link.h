@@ -24,6 +24,7 @@
 #include "tqor/kinds.h"
 
 class TProcLinkRegAndBuild;
+class md_tetrab;
 
 // Converts images and colours from one process to another.
 //
@@ -203,6 +204,9 @@ class TProcLink : public TQorObj, public std::enable_shared_from_this<TProcLink>
   // Whether they are made bit by bit, as LinkConverter::GoOnWith tells.
   virtual bool GrowsWithImages() { return false; }
 
+  // That of a table from a file over all inks, where it still prints the points there. Null for what older
+  // programs have made, or a function: that stays as it is.
+  std::shared_ptr<const LinkPipeline> FindPressOf(const md_tetrab& table);
   Progress GetProgress() const;
   // For tables that a function of the host has made.
   void SetTables(std::shared_ptr<const LinkConverter> tables);

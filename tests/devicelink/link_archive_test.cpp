@@ -1,7 +1,6 @@
 #include <gmock/gmock.h>
 
 #include <boost/filesystem/operations.hpp>
-#include <map>
 
 #include "platform/files/files.h"
 #include "platform/streams/file_packer.h"

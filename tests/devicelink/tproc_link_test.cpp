@@ -2,7 +2,6 @@
 
 #include <gmock/gmock.h>
 
-#include <numeric>
 
 #include "devicelink/tproc_link_fac.h"
 #include "library/tlibrary.h"

@@ -16,8 +16,8 @@ namespace {
 constexpr int kCell = 255;
 
 // Those of the layout and halfway between them, which meet any wish for more than the usual ones.
-int CountPoints(const TableLayout& layout, int inputs) {
-  const int usual = inputs > 3 ? 16 : 33;
+int CountPoints(const TableLayout& layout, int inks) {
+  const int usual = CountInputs(layout, inks) > 3 ? 16 : 33;
   return 2 * std::min(layout.points, usual) - 1;
 }
 
@@ -98,16 +98,10 @@ GrowingTable::GrowingTable(const TProcLinkPar& par, const TableLayout& layout,
       pipeline_(std::move(pipeline)),
       // The white of a colour space has bytes of its own on all inputs, where a point is to lie.
       table_(CountInputs(layout, par.source->GetNrInks()), par.destination->GetNrInks(),
-             CountPoints(layout, CountInputs(layout, par.source->GetNrInks())),
+             CountPoints(layout, par.source->GetNrInks()),
              layout.scale.white.empty() ? PointsOfTable::even : PointsOfTable::rounded),
       points_(table_, table_.inputs) {
-  const EncodingCurves caller(par.encoding);
-  std::vector<ByteCurve> curves = MakeInputCurves(*par.source, layout.scale);
-  for (ByteCurve& curve : curves) curve = Join(caller.in, curve);
-  curves.resize(table_.inputs, caller.in);
-  std::vector<const std::uint8_t*> in;
-  for (const ByteCurve& curve : curves) in.push_back(curve.data());
-  md_tetrab_LUT(table_, in, std::vector(table_.outputs, caller.out.data()));
+  PutCurves(table_, par.encoding, MakeInputCurves(*par.source, layout.scale));
   md_tetrab_unmake(table_);
   for (int point = 0; point < table_.points; ++point)
     bytes_.push_back(table_.grid == PointsOfTable::even ? 255.0 * point / (table_.points - 1)

@@ -28,14 +28,13 @@ LinkTable::LinkTable(Content content, const LinkEncoding& encoding)
   }
   md_tetrab_LUT(content.table, ToPointers(in), ToPointers(out));
   md_tetrab_expand_pairs(content.table);
-  content_ = std::make_unique<const Content>(std::move(content));
+  content_ = std::make_shared<const Content>(std::move(content));
 }
 
 LinkTable::LinkTable(const TProcLinkPar& par, std::shared_ptr<const LinkPipeline> pipeline,
-                     const TableLayout& layout, MakeContent make, std::unique_ptr<const Content> ofFile)
+                     const TableLayout& layout, MakeContent make)
     : inputs_(par.source->GetNrInks()),
       makeContent_(std::move(make)),
-      content_(std::move(ofFile)),
       growing_(std::make_unique<const GrowingTable>(par, layout, std::move(pipeline))) {}
 
 const LinkTable::Content* LinkTable::GetContent() const {

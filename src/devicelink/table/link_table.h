@@ -23,10 +23,10 @@ class LinkTable : public LinkConverter {
     int sourceBlack = -1, black = -1;
   };
   LinkTable(Content content, const LinkEncoding& encoding);
-  // It grows with the images. What a file holds is made when somebody wants it, unless it comes from one.
-  using MakeContent = std::function<std::unique_ptr<const Content>()>;
+  // It grows with the images. What a file holds is made when somebody wants it.
+  using MakeContent = std::function<std::shared_ptr<const Content>()>;
   LinkTable(const TProcLinkPar& par, std::shared_ptr<const LinkPipeline> pipeline, const TableLayout& layout,
-            MakeContent make, std::unique_ptr<const Content> ofFile);
+            MakeContent make);
 
   // Null when it cannot be made.
   const Content* GetContent() const;
@@ -47,7 +47,7 @@ class LinkTable : public LinkConverter {
   const int inputs_;
   const MakeContent makeContent_{};
   mutable std::once_flag isContentMade_{};
-  mutable std::unique_ptr<const Content> content_{};
+  mutable std::shared_ptr<const Content> content_{};
   std::unique_ptr<const GrowingTable> growing_{};  // in place of the content's table
   ByteCurve blackCurve_{};
 };

@@ -224,13 +224,13 @@ std::vector<Differences> FindCorrections(const ManyInkTables& tables, const Blac
   return found;
 }
 
-// The most ink that any group prints on a spot, 255 for one solid. The tables may have more outputs.
-int MostInkOf(const ManyInkTables& tables, int inks) {
+// The most ink that any group prints on a spot, 255 for one solid.
+int MostInkOf(const ManyInkTables& tables) {
   int most = 0;
   for (const auto& [inputs, table] : tables.groups)
     for (std::size_t vertex = 0; vertex < md_tetrab_get_nrpoints(table); ++vertex) {
       const std::uint8_t* const printed = &table.vertices[vertex * table.outputs];
-      most = std::max(most, std::accumulate(printed, printed + inks, 0));
+      most = std::max(most, std::accumulate(printed, printed + table.outputs, 0));
     }
   return most;
 }
@@ -242,16 +242,13 @@ int MostInkOf(const ManyInkTables& tables, int inks) {
 // few pixels have many of the others. These are its first inputs.
 class JoinedTable {
  public:
-  // The curves go before and behind it.
-  JoinedTable(const ManyInkTables& tables, int black, const InksBesideBlack& others, int printedInks,
-              const InkReduction& reduction, std::span<const std::uint8_t* const> in,
-              std::span<const std::uint8_t* const> out)
+  JoinedTable(const ManyInkTables& tables, int black, const InksBesideBlack& others,
+              const InkReduction& reduction, const LinkEncoding& encoding)
       : tables_(tables),
-        printedInks_(printedInks),
         reduction_(reduction),
         blackAlone_(tables, black, others),
         corrections_(FindCorrections(tables, blackAlone_)),
-        mostInk_(MostInkOf(tables, printedInks)),
+        mostInk_(MostInkOf(tables)),
         inks_(tables.all.front().inputs),
         points_(tables.groups.front().table.points),
         fixed_(inks_ - kVarying),
@@ -260,7 +257,7 @@ class JoinedTable {
         cells_(fixed_) {
     if (!joined_) return;
     rows_.emplace(*joined_, fixed_);
-    md_tetrab_LUT(*joined_, InOrder(in), out);
+    PutCurves(*joined_, encoding);
     for (int input = 0; input < fixed_; ++input)
       for (int byte = 0; byte < 256; ++byte)
         cells_[input][byte] = static_cast<std::uint32_t>(md_tetrab::CellOf(joined_->positions[input][byte]) *
@@ -330,12 +327,11 @@ class JoinedTable {
       });
     for (int& sum : sums) sum = std::clamp(sum, 0, 255);
     for (std::size_t vertex = 0; vertex < sums.size(); vertex += outputs)
-      reduction_.Apply(std::span(sums).subspan(vertex, printedInks_), mostInk_);
+      reduction_.Apply(std::span(sums).subspan(vertex, outputs), mostInk_);
     std::ranges::copy(sums, vertices.begin());
   }
 
   const ManyInkTables& tables_;
-  const int printedInks_;
   const InkReduction& reduction_;
   const BlackByItself blackAlone_;
   const std::vector<Differences> corrections_;
@@ -350,56 +346,36 @@ class JoinedTable {
 }  // namespace
 
 ManyInkConverter::ManyInkConverter(MakeTablesOnce makeTables, const TProcLinkPar& par, MakeImages makeImages)
-    : ManyInkConverter(par, nullptr, std::move(makeTables), std::move(makeImages)) {}
-
-ManyInkConverter::ManyInkConverter(ManyInkTables tables, const TProcLinkPar& par)
-    : ManyInkConverter(par, std::make_unique<const ManyInkTables>(std::move(tables)), {}, {}) {}
-
-ManyInkConverter::ManyInkConverter(const TProcLinkPar& par, std::unique_ptr<const ManyInkTables> tables,
-                                   MakeTablesOnce makeTables, MakeImages makeImages)
     : makeTables_(std::move(makeTables)),
-      tables_(std::move(tables)),
       makeImages_(std::move(makeImages)),
       encoding_(par.encoding),
       scaleCurves_(MakeInputCurves(*par.source, GetInputScale(par))),
       black_(par.source->GetKInk()),
       besideBlack_(*par.source),
-      inks_(par.destination->GetNrInks()),
       reduction_(par) {}
 
 const ManyInkTables* ManyInkConverter::GetTables() const {
-  std::call_once(areTablesMade_, [this] {
-    if (!tables_) tables_ = makeTables_();
-  });
+  std::call_once(areTablesMade_, [this] { tables_ = makeTables_(); });
   return tables_.get();
 }
 
 ManyInkConverter::ManyInkConverter(MakeTablesOnce makeTables, const TProcLinkPar& par,
                                    std::shared_ptr<const LinkPipeline> pipeline, const TableLayout& layout)
-    : ManyInkConverter(par, nullptr, std::move(makeTables), {}) {
+    : ManyInkConverter(std::move(makeTables), par) {
   growing_ = std::make_shared<const GrowingTable>(par, layout, std::move(pipeline));
 }
 
 ManyInkConverter::Table ManyInkConverter::MakeTable(const ManyInkTables& tables) const {
-  const md_tetrab& first = tables.all.front();
-  // Those of the caller, and of a source that is colour.
-  const EncodingCurves caller(encoding_);
-  std::vector<ByteCurve> ofInputs(first.inputs, caller.in);
-  for (std::size_t input = 0; input < scaleCurves_.size(); ++input)
-    ofInputs[input] = Join(caller.in, scaleCurves_[input]);
-  std::vector<const std::uint8_t*> in;
-  for (const ByteCurve& curve : ofInputs) in.push_back(curve.data());
-  const std::vector out(inks_, caller.out.data());
   if (tables.groups.empty()) {
-    const auto table = std::make_shared<md_tetrab>(first);
-    md_tetrab_LUT(*table, in, out);
+    const auto table = std::make_shared<md_tetrab>(tables.all.front());
+    PutCurves(*table, encoding_, scaleCurves_);
     return [table](const LinkPixels& pixels) {
       md_tetrab_interp(*table, pixels.in.data(), pixels.inStep, pixels.out.data(), pixels.outStep,
                        pixels.count);
       return true;
     };
   }
-  const auto table = std::make_shared<JoinedTable>(tables, black_, besideBlack_, inks_, reduction_, in, out);
+  const auto table = std::make_shared<JoinedTable>(tables, black_, besideBlack_, reduction_, encoding_);
   if (!table->IsThere()) return nullptr;
   return [table](const LinkPixels& pixels) {
     table->Convert(pixels);

@@ -30,13 +30,11 @@ struct ManyInkTables {
 // Converts images with them.
 class ManyInkConverter : public LinkConverter {
  public:
-  ManyInkConverter(ManyInkTables tables, const TProcLinkPar& par);
-  // Images know a better way, unless that answers null. The tables are for files and other programs, and are
-  // made when somebody wants them.
-  using MakeTablesOnce = std::function<std::unique_ptr<ManyInkTables>()>;
+  // They are made when somebody wants them. Where images know a better way, which answers null when it can't
+  // be had, only files and other programs do.
+  using MakeTablesOnce = std::function<std::shared_ptr<const ManyInkTables>()>;
   using MakeImages = std::function<std::shared_ptr<const LinkConverter>()>;
-  ManyInkConverter(MakeTablesOnce makeTables, const TProcLinkPar& par, MakeImages makeImages);
-
+  ManyInkConverter(MakeTablesOnce makeTables, const TProcLinkPar& par, MakeImages makeImages = {});
   // With a table that grows with the images, beside those for files.
   ManyInkConverter(MakeTablesOnce makeTables, const TProcLinkPar& par,
                    std::shared_ptr<const LinkPipeline> pipeline, const TableLayout& layout);
@@ -51,23 +49,19 @@ class ManyInkConverter : public LinkConverter {
   int Convert(const LinkPixels& pixels) const override;
 
  private:
-  ManyInkConverter(const TProcLinkPar& par, std::unique_ptr<const ManyInkTables> tables,
-                   MakeTablesOnce makeTables, MakeImages makeImages);
-
   // False when a colour fails or the job ends.
   using Table = std::function<bool(const LinkPixels& pixels)>;
   Table MakeTable(const ManyInkTables& tables) const;
 
   const MakeTablesOnce makeTables_;
   mutable std::once_flag areTablesMade_;
-  mutable std::unique_ptr<const ManyInkTables> tables_{};
+  mutable std::shared_ptr<const ManyInkTables> tables_{};
   const MakeImages makeImages_{};
   std::shared_ptr<const GrowingTable> growing_{};
   const LinkEncoding encoding_;
   const std::vector<ByteCurve> scaleCurves_;  // before tables whose source is colour
   const int black_;                           // of the source, or -1
   const InksBesideBlack besideBlack_;
-  const int inks_;  // of the destination
   const InkReduction reduction_;
   mutable std::once_flag isPrepared_;
   mutable Table table_{};

@@ -29,11 +29,7 @@ class Filler {
  public:
   Filler(md_tetrab& table, const TProc& source, const TProc& destination, const TableLayout& layout,
          const TableColours& colours)
-      : table_(table),
-        source_(source, layout),
-        destination_(destination),
-        colours_(colours),
-        printed_(table.outputs) {}
+      : table_(table), source_(source, layout), destination_(destination), colours_(colours) {}
 
   int Fill(int first, int end) const {
     constexpr int kAtOnce = 256;
@@ -45,9 +41,9 @@ class Filler {
 
  private:
   bool FillSome(int first, int end, const LinkPipeline::SampleInOrder& sample) const {
-    std::vector<std::uint8_t> coordinates(table_.inputs), out(destination_.GetNrInks());
+    std::vector<std::uint8_t> coordinates(table_.inputs);
     std::vector<double> place(table_.inputs), colours((end - first) * source_.CountInks()),
-        printed(out.size());
+        printed(table_.outputs);
     std::vector<std::int32_t> index = IndexOfVertex(table_, first);
     std::vector<std::uint8_t*> vertices;
     for (std::span<double> rest = colours; !rest.empty(); rest = rest.subspan(source_.CountInks())) {
@@ -62,8 +58,7 @@ class Filler {
       std::ranges::fill(printed, 1.0);
       if (sample.convert(rest.first(source_.CountInks()), printed, nullptr) == -1) return false;
       rest = rest.subspan(source_.CountInks());
-      destination_.DeviceToBytes(printed, 0, 255, out);
-      std::copy_n(out.begin(), printed_, bytes);
+      destination_.DeviceToBytes(printed, 0, 255, {bytes, printed.size()});
     }
     return true;
   }
@@ -72,7 +67,6 @@ class Filler {
   const SourceOfTable source_;
   const TProc& destination_;
   const TableColours& colours_;
-  const int printed_;  // inks that the table gives
 };
 
 }  // namespace
@@ -177,8 +171,7 @@ bool FillVertices(std::size_t vertices, const std::function<int(int first, int e
 std::unique_ptr<md_tetrab> SampleTable(const TProc& source, const TProc& destination,
                                        const TableLayout& layout, const TableColours& colours,
                                        TableProgress& progress) {
-  const int outputs = layout.outputs ? layout.outputs : destination.GetNrInks();
-  auto table = md_tetrab_new(CountInputs(layout, source.GetNrInks()), outputs, layout.points);
+  auto table = md_tetrab_new(CountInputs(layout, source.GetNrInks()), destination.GetNrInks(), layout.points);
   if (!table) return nullptr;
   const Filler filler(*table, source, destination, layout, colours);
   const auto fill = [&](int first, int end) { return filler.Fill(first, end); };
@@ -211,4 +204,13 @@ EncodingCurves::EncodingCurves(const LinkEncoding& encoding) {
     if (inRange != 0) in[byte] = ToByte(255.0 * (byte - encoding.inNoInk) / inRange);
     out[byte] = ToByte(byte / 255.0 * outRange + encoding.outNoInk);
   }
+}
+
+void PutCurves(md_tetrab& table, const LinkEncoding& encoding, std::span<const ByteCurve> ofInputs) {
+  const EncodingCurves caller(encoding);
+  std::vector<ByteCurve> curves(table.inputs, caller.in);
+  std::ranges::transform(ofInputs, curves.begin(), [&](const auto& own) { return Join(caller.in, own); });
+  std::vector<const std::uint8_t*> in;
+  for (const ByteCurve& curve : curves) in.push_back(curve.data());
+  md_tetrab_LUT(table, in, std::vector(table.outputs, caller.out.data()));
 }

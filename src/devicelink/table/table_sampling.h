@@ -77,7 +77,6 @@ struct TableLayout {
   int points;  // on each input
   // For each ink of the source the number of its input, or how it is held. Empty: all inks in their order.
   std::vector<int> inputs{};
-  int outputs = 0;  // so many inks of the destination; 0: all
   InputScale scale{};
 };
 
@@ -125,3 +124,5 @@ struct EncodingCurves {
 
   ByteCurve in{}, out{};
 };
+// Puts these before and behind a table, whose inputs may have curves of their own.
+void PutCurves(md_tetrab& table, const LinkEncoding& encoding, std::span<const ByteCurve> ofInputs = {});

@@ -56,9 +56,10 @@ std::vector<std::vector<int>> GetGroups(const TProc& source) {
 std::shared_ptr<TProcLink> TProcLinkMc::MakeUserDefined(TProcLinkPar par, const LinkSample& sample) {
   par.isUserDefined = true;
   const auto link = std::make_shared<TProcLinkMc>(std::move(par));
-  auto tables = link->MakeTables(TableColours(WithCleanColours(link->GetProcLinkPar(), sample)), nullptr);
+  const auto tables =
+      link->MakeTables(TableColours(WithCleanColours(link->GetProcLinkPar(), sample)), nullptr);
   if (!tables) return nullptr;
-  link->SetTables(std::make_shared<ManyInkConverter>(std::move(*tables), link->GetProcLinkPar()));
+  link->SetTables(std::make_shared<ManyInkConverter>([=] { return tables; }, link->GetProcLinkPar()));
   return link;
 }
 
@@ -78,14 +79,6 @@ bool TProcLinkMc::GrowsWithImages() {
          GrowingTable::Suits(par.source->GetNrInks(), par.destination->GetNrInks());
 }
 
-std::shared_ptr<const LinkPipeline> TProcLinkMc::FindPressOf(const ManyInkTables& tables) {
-  if (GetStored().sources.empty() || !GrowsWithImages()) return nullptr;
-  const TableLayout layout = GetTableLayout(GetProcLinkPar());
-  const md_tetrab& table = tables.all.front();
-  auto pipeline = table.points == layout.points ? GetPipeline() : nullptr;
-  return pipeline && AreSampled(table, layout, pipeline) ? pipeline : nullptr;
-}
-
 std::shared_ptr<const LinkConverter> TProcLinkMc::ComputeTables() {
   const TProcLinkPar& par = GetProcLinkPar();
   const bool mayKnowAll = GrowsWithImages() && par.destination->IsDatabaseProc();
@@ -97,13 +90,12 @@ std::shared_ptr<const LinkConverter> TProcLinkMc::ComputeTables() {
     return std::make_shared<ManyInkConverter>(make, par, [images = std::move(images)] { return images; });
   if (pipeline && GrowsWithImages())
     return std::make_shared<ManyInkConverter>(make, par, pipeline, GetTableLayout(par));
-  auto tables = pipeline ? MakeTables(TableColours(pipeline), pipeline) : nullptr;
-  if (!tables) return nullptr;
-  return std::make_shared<ManyInkConverter>(std::move(*tables), par);
+  const auto tables = pipeline ? MakeTables(TableColours(pipeline), pipeline) : nullptr;
+  return tables ? std::make_shared<ManyInkConverter>([=] { return tables; }, par) : nullptr;
 }
 
-std::unique_ptr<ManyInkTables> TProcLinkMc::MakeTables(const TableColours& colours,
-                                                       std::shared_ptr<const LinkPipeline> pipeline) {
+std::shared_ptr<const ManyInkTables> TProcLinkMc::MakeTables(const TableColours& colours,
+                                                             std::shared_ptr<const LinkPipeline> pipeline) {
   const TProcLinkPar& par = GetProcLinkPar();
   const int inks = par.source->GetNrInks();
   const auto groups = GetGroups(*par.source);
@@ -119,7 +111,7 @@ std::unique_ptr<ManyInkTables> TProcLinkMc::MakeTables(const TableColours& colou
   for (const auto& group : groups) vertices += CountVertices(ofGroup(group), inks);
 
   TableProgress progress(*this, GetProgress(), vertices);
-  auto made = std::make_unique<ManyInkTables>();
+  const auto made = std::make_shared<ManyInkTables>();
   if (overLab) {
     auto tables = overLab->Sample(progress);
     if (!tables) return nullptr;

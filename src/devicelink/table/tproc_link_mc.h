@@ -33,10 +33,8 @@ class TProcLinkMc : public TProcLink {
 
  private:
   // Null when a colour fails or the callback stops the work. Without a pipeline the colours are a host's.
-  std::unique_ptr<ManyInkTables> MakeTables(const TableColours& colours,
-                                            std::shared_ptr<const LinkPipeline> pipeline);
-  // That of tables from a file, where it still prints the points there.
-  std::shared_ptr<const LinkPipeline> FindPressOf(const ManyInkTables& tables);
+  std::shared_ptr<const ManyInkTables> MakeTables(const TableColours& colours,
+                                                  std::shared_ptr<const LinkPipeline> pipeline);
 
   const std::string* FindPrivateTag(std::string_view name) const;
 

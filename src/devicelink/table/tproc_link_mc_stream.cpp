@@ -203,11 +203,11 @@ std::shared_ptr<const LinkConverter> TProcLinkMc::ReadTables(std::istream& in) {
   for (auto& tag : stored.tags)
     if (!FindPrivateTag(tag.first)) privateTags_.push_back(std::move(tag));
   const auto tables = std::make_shared<const ManyInkTables>(stored.Take());
-  const auto copy = [tables] { return std::make_unique<ManyInkTables>(*tables); };
+  const auto take = [tables] { return tables; };
   if (stored.byColour)
     return std::make_shared<ManyInkConverter>(
-        copy, par, [par] { return MakeImagesByColour(par, LinkPipeline::Make(par)); });
-  if (auto pipeline = FindPressOf(*tables))
-    return std::make_shared<ManyInkConverter>(copy, par, std::move(pipeline), GetTableLayout(par));
-  return std::make_shared<ManyInkConverter>(*tables, par);
+        take, par, [par] { return MakeImagesByColour(par, LinkPipeline::Make(par)); });
+  if (auto pipeline = FindPressOf(tables->all.front()))
+    return std::make_shared<ManyInkConverter>(take, par, std::move(pipeline), GetTableLayout(par));
+  return std::make_shared<ManyInkConverter>(take, par);
 }

@@ -6,25 +6,16 @@ PartConverter::PartConverter(std::shared_ptr<const LinkConverter> whole, std::ve
     : whole_(std::move(whole)), places_(std::move(places)), noInk_(static_cast<std::uint8_t>(noInk)) {}
 
 int PartConverter::Convert(const LinkPixels& pixels) const {
-  // All inks get planes of their own: those that are lacking must have the step of the others.
   constexpr std::size_t kChunk = 1024;
-  std::vector<std::uint8_t> inks(places_.size() * kChunk, noInk_);
+  const std::vector<std::uint8_t> lacking(kChunk, noInk_);
   std::vector<const std::uint8_t*> planes(places_.size());
-  for (std::size_t ink = 0; ink < planes.size(); ++ink) planes[ink] = &inks[ink * kChunk];
-
-  for (std::size_t first = 0; first < pixels.count; first += kChunk) {
-    const PartOfPixels chunk(pixels, first, std::min(first + kChunk, pixels.count));
-    const auto& [in, inStep, out, outStep, count, end] = chunk.Get();
-    for (std::size_t ink = 0; ink < planes.size(); ++ink) {
-      if (places_[ink] < 0) continue;
-      const std::uint8_t* from = in[places_[ink]];
-      for (std::size_t i = 0; i < count; ++i, from += inStep) inks[ink * kChunk + i] = *from;
-    }
-    const int result = whole_->Convert(
-        {.in = planes, .inStep = 1, .out = out, .outStep = outStep, .count = count, .end = end});
-    if (result != 0) return result;
-  }
-  return 0;
+  ChunkOfPixels chunks(pixels.in.size(), pixels.out.size(), kChunk);
+  return chunks.ConvertAll(pixels, [&](LinkPixels chunk) {
+    std::ranges::transform(places_, planes.begin(),
+                           [&](int place) { return place < 0 ? lacking.data() : chunk.in[place]; });
+    chunk.in = planes;
+    return whole_->Convert(chunk);
+  });
 }
 
 std::shared_ptr<const LinkConverter> TProcLinkPart::ComputeTables() {

@@ -84,25 +84,21 @@ std::optional<bool> TProcLinkPl::PassesBlack(const TableColours& colours) const 
   return IsBlackApart(*coarse, par.source->GetKInk(), par.destination->GetKInk());
 }
 
-std::shared_ptr<const LinkConverter> TProcLinkPl::MakeGrowingTable(
-    std::shared_ptr<const LinkPipeline> pipeline, std::unique_ptr<const LinkTable::Content> ofFile) {
-  const TProcLinkPar& par = GetProcLinkPar();
-  const auto make = [=] { return std::make_shared<TProcLinkPl>(par)->MakeContent(TableColours(pipeline)); };
-  return std::make_shared<LinkTable>(par, pipeline, GetTableLayout(par), make, std::move(ofFile));
-}
-
 std::shared_ptr<const LinkConverter> TProcLinkPl::ComputeTables() {
+  const TProcLinkPar& par = GetProcLinkPar();
   if (GrowsWithImages()) {
-    auto pipeline = GetPipelineForKnown();
+    const auto pipeline = GetPipelineForKnown();
+    const TableLayout layout = GetTableLayout(par);
     // The host hears of the work, though hardly any is left for now.
-    const bool goesOn = pipeline && MakeProgress(GetTableLayout(GetProcLinkPar())).Advance(0);
-    return goesOn ? MakeGrowingTable(std::move(pipeline)) : nullptr;
+    if (!pipeline || !MakeProgress(layout).Advance(0)) return nullptr;
+    const auto make = [=] { return std::make_shared<TProcLinkPl>(par)->MakeContent(TableColours(pipeline)); };
+    return std::make_shared<LinkTable>(par, pipeline, layout, make);
   }
   const auto pipeline = GetPipeline();
   if (!pipeline) return nullptr;
   const auto content = MakeContent(TableColours(pipeline));
   if (!content) return nullptr;
-  return std::make_shared<LinkTable>(std::move(*content), GetProcLinkPar().encoding);
+  return std::make_shared<LinkTable>(std::move(*content), par.encoding);
 }
 
 TableProgress TProcLinkPl::MakeProgress(const TableLayout& layout) {
@@ -163,16 +159,10 @@ bool TProcLinkPl::WriteTables(std::ostream& out, const LinkConverter& tables, St
 std::shared_ptr<const LinkConverter> TProcLinkPl::ReadTables(std::istream& in) {
   const std::string file(std::istreambuf_iterator<char>(in), {});
   const TProcLinkPar& par = GetProcLinkPar();
-  auto content = ReadLinkTable(file, par.source->GetNrInks(), par.destination->GetNrInks());
+  const std::shared_ptr content = ReadLinkTable(file, par.source->GetNrInks(), par.destination->GetNrInks());
   if (!content) return nullptr;
-  if (auto pipeline = FindPressOf(*content)) return MakeGrowingTable(std::move(pipeline), std::move(content));
+  if (auto pipeline = content->black < 0 ? FindPressOf(content->table) : nullptr)
+    return std::make_shared<LinkTable>(par, std::move(pipeline), GetTableLayout(par),
+                                       [=] { return content; });
   return std::make_shared<LinkTable>(std::move(*content), par.encoding);
-}
-
-// What older programs have made, or a function, stays as it is.
-std::shared_ptr<const LinkPipeline> TProcLinkPl::FindPressOf(const LinkTable::Content& content) {
-  if (GetStored().sources.empty() || !GrowsWithImages() || content.black >= 0) return nullptr;
-  const TableLayout layout = GetTableLayout(GetProcLinkPar());
-  auto pipeline = content.table.points == layout.points ? GetPipeline() : nullptr;
-  return pipeline && AreSampled(content.table, layout, pipeline) ? pipeline : nullptr;
 }

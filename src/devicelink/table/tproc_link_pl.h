@@ -37,11 +37,6 @@ class TProcLinkPl : public TProcLink {
   bool MayPassBlack() const;
   // Whether it does. Nothing when a colour fails.
   std::optional<bool> PassesBlack(const TableColours& colours) const;
-  std::shared_ptr<const LinkConverter> MakeGrowingTable(
-      std::shared_ptr<const LinkPipeline> pipeline,
-      std::unique_ptr<const LinkTable::Content> ofFile = nullptr);
-  // That of a table from a file, where it still prints the points there.
-  std::shared_ptr<const LinkPipeline> FindPressOf(const LinkTable::Content& content);
   // Null when a colour fails or the callback stops the work.
   std::unique_ptr<LinkTable::Content> MakeContent(const TableColours& colours);
   std::unique_ptr<LinkTable::Content> MakeContentWithBlackApart(const TableColours& colours);

@@ -120,7 +120,6 @@ std::unique_ptr<md_tetrab> WayOverLab::SamplePrinted(const std::vector<Range>& r
   const auto convert = [&](int first, int end) {
     const auto print = pipeline_->MakePrintSample();
     std::vector<double> device(destination.GetNrInks());
-    std::vector<std::uint8_t> inks(device.size());
     return ForVertices(*table, first, end, [&](const auto& colour, std::uint8_t* values, std::size_t vertex) {
       if (!reached[vertex]) return true;
       std::array<double, kLab> lab;
@@ -128,8 +127,7 @@ std::unique_ptr<md_tetrab> WayOverLab::SamplePrinted(const std::vector<Range>& r
         lab[i] = std::lerp(ranges[i].low, ranges[i].high, colour[i] / 255.0);
       std::ranges::fill(device, 1.0);
       if (!print(lab, colour.size() > kLab ? 1 - colour[kLab] / 255.0 : 1, device)) return false;
-      destination.DeviceToBytes(device, 0, 255, inks);
-      std::ranges::copy(inks, values);
+      destination.DeviceToBytes(device, 0, 255, {values, device.size()});
       return true;
     });
   };

@@ -118,7 +118,7 @@ InksOfLabAndBlack::FindByPoints MakeFindByPoints(std::shared_ptr<const LinkPipel
 class PressOfColours {
  public:
   explicit PressOfColours(const LinkPipeline& pipeline)
-      : press_(pipeline), findInks_(pipeline.MakeShownWithBlackSample()), device_(press_.Inks()) {}
+      : press_(pipeline), findInks_(pipeline.MakeShownSample()), device_(press_.Inks()) {}
 
   bool Print(const std::array<double, 3>& lab, double black, LabBlackTable::Known known,
              std::span<float> inks) {
@@ -139,7 +139,7 @@ class PressOfColours {
   static std::uint8_t Round(float amount) { return static_cast<std::uint8_t>(std::lround(amount)); }
 
   LinkPress press_;
-  const LinkPipeline::ShownWithBlackSample findInks_;
+  const LinkPipeline::ShownSample findInks_;
   std::vector<double> device_;
 };
 
@@ -193,7 +193,7 @@ bool FindInksOfLabs(const LinkPipeline& pipeline, std::span<const double> labs, 
   const auto convert = [&](std::int32_t first, std::int32_t end) {
     const auto sample = pipeline.MakeShownSample();
     for (std::size_t i = first; i < static_cast<std::size_t>(end); ++i)
-      if (!sample(labs.subspan(3 * i).first<3>(), device.subspan(i * inks, inks))) return -1;
+      if (!sample(labs.subspan(3 * i).first<3>(), {}, device.subspan(i * inks, inks))) return -1;
     return 0;
   };
   constexpr int kThreshold = 100;

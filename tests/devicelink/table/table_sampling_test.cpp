@@ -44,18 +44,16 @@ TEST_F(TableSampling, GivesTheSameBytesOnAllCoresAsInOrderOfVertices) {
 }
 
 TEST_F(TableSampling, HoldsInksThatAreNoInput) {
-  const TableLayout layout{.points = 2, .inputs = {1, kHeldAtNoInk, 0, kHeldAtSolid}, .outputs = 2};
+  const TableLayout layout{.points = 2, .inputs = {1, kHeldAtNoInk, 0, kHeldAtSolid}};
   const LinkSample sample = [](std::span<const double> in, std::span<double> out, double*) {
     EXPECT_THAT(std::vector(in.begin() + 1, in.end()), ElementsAre(1, testing::AnyOf(0, 1), 0));
-    // Beyond solid and below no ink; the third ink is no output.
-    out[0] = in[0] == 0 ? -0.5 : 1.01;
+    out[0] = in[0] == 0 ? -0.5 : 1.01;  // beyond solid and below no ink
     out[1] = in[2];
-    out[2] = 0;
     return 0;
   };
   const auto table = Sample(layout, TableColours(sample));
   ASSERT_TRUE(table);
-  EXPECT_THAT(md_tetrab_dataptr(*table), ElementsAre(0, 0, 255, 0, 0, 255, 255, 255));
+  EXPECT_THAT(md_tetrab_dataptr(*table), ElementsAre(0, 0, 0, 0, 255, 0, 0, 0, 0, 255, 0, 0, 255, 255, 0, 0));
 }
 
 TEST_F(TableSampling, StopsWhenItsCallbackSaysSo) {

@@ -308,7 +308,7 @@ TEST_F(ManyInkLink, CorrectsMixturesToTheInksOfSingleColoursNearBy) {
   constexpr int kOff = 8;
   const auto link = MakeLink(Find(kCoated), Find("CMYKOGV_ClassicColors"));
   std::vector<double> device(7);
-  ASSERT_TRUE(link->GetPipeline()->MakeShownSample()(kBrown, device));
+  ASSERT_TRUE(link->GetPipeline()->MakeShownSample()(kBrown, {}, device));
   Bytes single, mixture;
   for (const double value : device) {
     single.push_back(static_cast<std::uint8_t>(std::lround(255 * (1 - value))));
