@@ -75,8 +75,7 @@ void FindCorners(const Kernel& table, Kernel::Colours& colours) {
       keys[i] = hn::Or(hn::ShiftLeft<Kernel::kStepBits>(hn::And(place, hn::Set(d, kParts - 1))), step);
     }
     ForEachCorner<Kernel::kStepBits>(first, keys, [&](int k, Vector number, Vector share) HWY_ATTR {
-      // Who has no share isn't needed.
-      hn::Store(hn::IfThenElse(hn::Eq(share, hn::Zero(d)), first, number), d, colours.points[k] + p);
+      hn::Store(number, d, colours.points[k] + p);
       const Vector once = hn::Min(hn::ShiftLeft<15 - Kernel::kPartBits>(share), hn::Set(d, 0x7FFF));
       hn::Store(hn::Or(once, hn::ShiftLeft<16>(once)), d, colours.shares[k] + p);
     });
