@@ -3,7 +3,6 @@
 #include <limits>
 
 #include "devicelink/tproc_link_fac.h"
-#include "devicelink/unified/tproc_link_unified.h"
 #include "library/tlibrary.h"
 #include "platform/text/fold.h"
 #include "process/tprocfac.h"
@@ -86,7 +85,7 @@ bool InkConverter::NeedsDeviceLink() {
 
 bool InkConverter::UseUnifiedDeviceLinkForProcessAndSpot(std::size_t inks) {
   const auto source = LoadSrcProc(), destination = source ? LoadDstProc() : nullptr;
-  if (!destination || inks > static_cast<std::size_t>(TProcLinkUnified::GetMaxInks())) return false;
+  if (!destination) return false;
   if (IsDigital()) return settings_.process.HasBlackPreset();
   return UseUnifiedDeviceLinkForProcessAndSpot(type_, *source, *destination);
 }
