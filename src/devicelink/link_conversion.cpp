@@ -30,7 +30,7 @@ bool LinkPipeline::Stages::FollowsBlack() const {
 
 const ClassicBlack* LinkPipeline::Stages::GetClassicBlack() const {
   const auto make = [this] { return ClassicBlack::Make(*processes, limit ? &*limit : nullptr); };
-  return hasClassicBlack ? classicBlack.Get({}, make)->get() : nullptr;
+  return isPrinted ? nullptr : classicBlack->Get({}, make)->get();
 }
 
 void LinkPipeline::Conversion::Expect(std::span<const double> colours) {

@@ -56,9 +56,9 @@ struct LinkPipeline::Stages {
   // What the destination prints already is only changed to save ink. Tables of more inks need colours
   // instead.
   bool isPrinted = false;
-  // As Begin finds it, or the first colour.
-  bool hasClassicBlack = false;
-  mutable MadeOnce<std::unique_ptr<const ClassicBlack>> classicBlack{};
+  // As Begin finds it, or the first colour, for all links that find the same inks.
+  using SharedBlack = MadeOnce<std::unique_ptr<const ClassicBlack>>;
+  std::shared_ptr<SharedBlack> classicBlack = std::make_shared<SharedBlack>();
   const ClassicBlack* GetClassicBlack() const;
   std::unique_ptr<const TSmoothBlack> smoothBlack{};
   std::optional<TBlackPointCompensation> compensation{};

@@ -44,7 +44,8 @@ std::shared_ptr<const LinkPipeline> LinkPipeline::Make(const TProcLinkPar& par) 
   return made && made->Begin() ? std::move(made) : nullptr;
 }
 
-std::shared_ptr<const LinkPipeline> LinkPipeline::MakeForKnown(const TProcLinkPar& par) {
+std::shared_ptr<const LinkPipeline> LinkPipeline::MakeForKnown(
+    const TProcLinkPar& par, const std::shared_ptr<const LinkPipeline>& base) {
   auto stages = std::make_unique<Stages>();
   stages->processes = LinkProcesses::Make(par);
   if (!stages->processes) return nullptr;
@@ -53,9 +54,11 @@ std::shared_ptr<const LinkPipeline> LinkPipeline::MakeForKnown(const TProcLinkPa
     ofFour.firstFourOnly = true;
     ofFour.cleanColors = {};
     ofFour.refinement.clear();
-    stages->firstFour = MakeForKnown(ofFour);
+    stages->firstFour = MakeForKnown(ofFour, base ? base->stages_->firstFour : nullptr);
     if (!stages->firstFour) return nullptr;
   }
+  if (base && base->GetProcesses().FindsSameInksAs(*stages->processes))
+    stages->classicBlack = base->stages_->classicBlack;
   if (!MakeStages(*stages)) return nullptr;
   if (!par.cleanColors.IsEmpty() && !BeginStages(*stages)) return nullptr;
   if (!MakeCleaner(*stages)) return nullptr;
@@ -118,7 +121,6 @@ bool LinkPipeline::MakeStages(Stages& stages) {
   stages.inkSaver = NewSmoothBlackGCR(par);
   stages.isPrinted = stages.inkSaver && par.source == par.destination && par.HasFewInks();
   if (stages.isPrinted) return true;
-  stages.hasClassicBlack = true;
   if (!stages.inkSaver) stages.smoothBlack = NewSmoothBlack(par);
 
   if (processes.IsRelative() && par.UsesBlackPointCompensation()) {

@@ -19,8 +19,10 @@ class LinkPipeline {
  public:
   // Null when a process cannot convert. Not for the body of a parallel loop.
   static std::shared_ptr<const LinkPipeline> Make(const TProcLinkPar& par);
-  // For tables that may know all colours: what the first one needs is found when it comes.
-  static std::shared_ptr<const LinkPipeline> MakeForKnown(const TProcLinkPar& par);
+  // For tables that may know all colours: what the first one needs is found when it comes. What the base
+  // knows of the same press is taken over.
+  static std::shared_ptr<const LinkPipeline> MakeForKnown(
+      const TProcLinkPar& par, const std::shared_ptr<const LinkPipeline>& base = {});
   // Finds that now, on all cores. False when a process cannot convert.
   bool Begin() const;
   ~LinkPipeline();

@@ -127,6 +127,14 @@ std::unique_ptr<const LinkProcesses> LinkProcesses::Make(const TProcLinkPar& par
   return made;
 }
 
+bool LinkProcesses::FindsSameInksAs(const LinkProcesses& other) const {
+  // Of the source, they depend on whether it has black.
+  TProcLinkPar like = par_;
+  like.source = other.par_.source;
+  return (par_.source->GetKInk() < 0) == (like.source->GetKInk() < 0) && isRelative_ == other.isRelative_ &&
+         like.DoesTheSameAs(other.par_);
+}
+
 // Some print black with far less than other dark colours. These lie on the points that tables have.
 double LinkProcesses::FindInkOfTable() const {
   constexpr int kSteps = 16;

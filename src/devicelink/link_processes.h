@@ -17,6 +17,8 @@ class LinkProcesses {
   static std::unique_ptr<const LinkProcesses> Make(const TProcLinkPar& par);
 
   const TProcLinkPar& GetPar() const { return par_; }
+  // Whether the same Lab on the paper gets the same inks, whatever shows it.
+  bool FindsSameInksAs(const LinkProcesses& other) const;
   // Whether colours keep their appearance on the other paper, rather than their XYZ.
   bool IsRelative() const { return isRelative_; }
   // Whether the profile's own table still tells which colours are printed, though the link tells their black.

@@ -158,14 +158,15 @@ std::shared_ptr<const LinkPipeline> TProcLink::GetPipeline() {
 }
 
 std::shared_ptr<const LinkPipeline> TProcLink::GetPipelineForKnown() {
-  const auto get = [&] {
-    const std::scoped_lock lock(madeMutex_);
-    return pipeline_ && IsReady(*pipeline_) ? pipeline_ : nullptr;
+  const auto get = [](const TProcLink& link) {
+    auto pipeline = link.CopyOf(link.pipeline_);
+    return pipeline && IsReady(*pipeline) ? std::move(pipeline) : nullptr;
   };
-  if (auto made = get()) return made;
+  if (auto made = get(*this)) return made;
   const auto loading = GetLibrary()->LockLoading();
-  if (auto made = get()) return made;
-  auto made = LinkPipeline::MakeForKnown(GetProcLinkPar());
+  if (auto made = get(*this)) return made;
+  const auto base = GetProcLinkPar().baseLink.lock();
+  auto made = LinkPipeline::MakeForKnown(GetProcLinkPar(), base ? get(*base) : nullptr);
   const std::scoped_lock lock(madeMutex_);
   return pipeline_ = std::move(made);
 }

@@ -114,8 +114,8 @@ struct TProcLinkPar {
   bool unified = false;
   TQor::UnifiedMode unifiedMode = TQor::UnifiedMode::Lab;
   std::vector<std::vector<double>> solids{};
-  // A unified link may take tables over from this one, as long as somebody holds it. Does not count when
-  // links are compared.
+  // A link takes over from this one what both need, as long as somebody holds it. Does not count when links
+  // are compared.
   std::weak_ptr<TProcLink> baseLink{};
 
   // Not 0: single colours go through the tables, too. Else they take the exact way.

@@ -483,6 +483,18 @@ TEST_F(BlackOfLinks, FollowsAClassicSet) {
   EXPECT_FALSE(Make(kCoated, kScreen, {}).pipeline->GetK(std::array{50.0, 0.0, 0.0}));
 }
 
+TEST_F(BlackOfLinks, IsTakenOverFromLinksToTheSamePressWithTheSameSet) {
+  const auto set = ClassicSet(kOrdinary);
+  const Link links[] = {Make(kCoated, kUncoated, {.gcr = set}), Make(kSeven, kUncoated, {.gcr = set}),
+                        Make(kScreen, kUncoated, {.gcr = set}), Make(kCoated, kUncoated, {}),
+                        Make(kUncoated, kCoated, {.gcr = set}), Make(kCoated, kSeven, {.gcr = set})};
+  constexpr std::array kGrey{40.0, 0.0, 0.0};
+  for (const Link& link : links)
+    for (const Link& base : links)
+      EXPECT_EQ(LinkPipeline::MakeForKnown(link.par, base.pipeline)->GetK(kGrey), link.pipeline->GetK(kGrey))
+          << &base - links << " for " << &link - links;
+}
+
 TEST_F(BlackOfLinks, LeavesRampsOfGreyWithoutSteps) {
   constexpr double kMostBend = 0.045;
   auto strong = kOrdinary, ending = kOrdinary;

@@ -35,6 +35,7 @@ struct SpotInks {
   };
   std::deque<Ink> inks{};
   std::vector<std::shared_ptr<TProcLink>> links{};
+  std::shared_ptr<TProcLink> refinement{};  // of what these and process links print
 };
 
 // Makes a job ready: decides by which road each ink comes into the output, and prepares what the roads need.

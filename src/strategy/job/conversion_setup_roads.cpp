@@ -86,10 +86,10 @@ bool ConversionSetup::AddRefinement() {
   // A link for process inks can refine what it prints. One that they share with spot inks doesn't.
   const auto named = isUnified_ ? converter_.FindNamedLink() : nullptr;
   if (named && name.empty()) name = named->GetProcLinkPar().refinement;
-  if (!needsLink_ || name.empty()) return true;
+  if (!needsLink_ || name.empty() || (!settings_.refinesSpotColors && !job_->process)) return true;
   if (!isUnified_ && EqualsCi(processLink_->GetProcLinkPar().refinement, name)) return true;
   const auto link = MakeRefinementLink(name);
-  if (!link || (!settings_.refinesSpotColors && !job_->process)) return true;
+  if (!link) return true;
   auto converter = WithCleanColours(link->GetConverter());
   if (!converter) return Fail("Unable to load the refinement of device links");
   (settings_.refinesSpotColors ? job_->outputRefinement : job_->process->refinement) = std::move(converter);
@@ -137,19 +137,16 @@ void ConversionSetup::WarnOfOtherInks(const std::string& refinement) {
 std::shared_ptr<TProcLink> ConversionSetup::MakeRefinementLink(const std::string& name) {
   const auto library = converter_.GetLibrary();
   const std::string digest = DigestOfRefinement(*library, name);
-  for (const auto& link : spots_->links) {
-    const TProcLinkPar& par = link->GetProcLinkPar();
-    if (par.isUserDefined && par.refinement == name && par.refinementDigest == digest &&
-        par.destination == destination_)
-      return link;
+  if (const auto& known = spots_->refinement) {
+    const TProcLinkPar& par = known->GetProcLinkPar();
+    if (par.refinement == name && par.refinementDigest == digest && par.destination == destination_)
+      return known;
   }
   const auto refinement = library->GetProcLinkRefinementFactory()->Load(name);
   if (!refinement) return nullptr;
   auto par = MakeLinkPar(converter_, choices_.process, {});
   par.refinement = name;
-  auto link = ::MakeRefinementLink(*refinement, settings_.linkProduct, destination_, par);
-  if (link) Remember(spots_->links, link);
-  return link;
+  return spots_->refinement = ::MakeRefinementLink(*refinement, settings_.linkProduct, destination_, par);
 }
 
 // The paper of the source is printed once. Spot inks and solids must know what it is there.

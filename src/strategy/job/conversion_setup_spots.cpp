@@ -71,6 +71,7 @@ bool ConversionSetup::AddSpotLinks() {
   if (!process) return Fail("Error creating source profile for spot color conversion");
   auto par = MakeLinkPar(converter_, choices_.special, inkMask_);
   par.intent = intent_;
+  if (!spots_->links.empty()) par.baseLink = spots_->links.back();
   if (converter_.IsProof() && destination_->IsMCProc() && par.blackMap != TQor::BlackGeneration::Separation)
     par.blackMap = TQor::BlackGeneration::Maximum;
   Conversion::SpotRoad road{.link = MakeSpotLink(process, par), .inputs = {}, .white = {}};

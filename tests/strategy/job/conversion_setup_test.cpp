@@ -376,14 +376,17 @@ TEST_F(ConversionSetup, PixelsPrintAloneAsAmongOthers) {
 }
 
 TEST_F(ConversionSetup, RepeatedJobsMakeNoTables) {
+  const std::vector<int> corrections(4 * TProcLinkRefinement::kRegions, 20);
+  const auto refinement = TProcLinkRefinement::Make(TQor::InkSet::CMYK, corrections);
+  ASSERT_EQ(library->Get()->GetProcLinkRefinementFactory()->Save(*refinement, "Darker"), 0);
   int tables = 0;
   for (const ColTransfType type : kAllKinds) {
-    fs::remove_all(library->copy.root / "w/cmn/cache");  // other kinds keep the same ones
     const auto strategy = New(type);
     ConversionRequest request{.inks = WithSpot("Brick"),
                               .opacities = {0, 0, 0, 0, 1},
                               .progress = [&](TProcLink*, int, int) { return ++tables, 0; }};
     const auto begin = [&](int noInk) {
+      fs::remove_all(library->copy.root / "w/cmn/cache");  // which other kinds and programs share
       request.encoding = {noInk, 255 - noInk, noInk, 255 - noInk};
       EXPECT_EQ(strategy->InitConvert(request), 0);
       strategy->EndConvert(TColTransf::SpotLinks::keep);
@@ -393,6 +396,10 @@ TEST_F(ConversionSetup, RepeatedJobsMakeNoTables) {
     EXPECT_EQ(begin(0) > 0, type != ColTransfType::Proof);
     EXPECT_EQ(begin(0), 0);
     EXPECT_EQ(begin(255), 0) << "only the host's codes are others";
+    strategy->SetProcLinkRefinementFile("Darker");
+    strategy->SetProcLinkRefinementSpotColors(true);
+    begin(0);
+    EXPECT_EQ(begin(0), 0) << "refined";
   }
 }
 
