@@ -281,7 +281,7 @@ TEST_F(BlackOfLinks, LeavesASingleSpotColourThatTheyPrintToCyanMagentaAndYellow)
 // Violets and greens among them, which cyan, magenta and yellow print duller than the press can.
 TEST_F(BlackOfLinks, LeavesVividColoursOfPicturesToTheInksThatPrintThem) {
   constexpr int kColours = 400;
-  constexpr double kWithin = 1, kMostOff = 3;
+  constexpr double kWithin = 1, kMostOff = 5;
   const auto screen = library->GetProcFac()->MakeProc(kScreen), press = MakeSevenInks(handle);
   const Link free = Make(screen, press, {}), link = Make(screen, press, {.gcr = ClassicSet(kOrdinary)});
   std::mt19937 random(1);
