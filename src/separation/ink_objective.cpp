@@ -348,7 +348,7 @@ InkObjective::Found InkObjective::Descend(const Wish& wish, const Depths& start)
     isEnd = isOnDarkPaper_ && gain < kSeen * std::sqrt(2 * cost);
     if (isEnd) break;
   }
-  Close(wish, now);
+  if (!wish.home || !wish.home->isPreferred) Close(wish, now);
   return {now.depths, cost, (wish.lab - now.lab).norm(), isEnd};
 }
 
@@ -358,26 +358,19 @@ void InkObjective::Close(const Wish& wish, Place& place) const {
   constexpr int kMostSteps = 4;
   constexpr double kMet = 0.02, kFar = 3, kStiffness = 60;
   const double leastGain = isOnDarkPaper_ ? kMet : 0;  // most colours there lie beyond the inks
-  // Beside preferred inks a trace stays one, and what is lost grows steadily.
-  constexpr double kMostGrowth = 2, kFades = 1;
-  const bool isSteady = wish.home && wish.home->isPreferred;
-  const Depths most = isSteady ? wish.bounds.high.min(kMostGrowth * place.depths) : wish.bounds.high;
   // Lightness counts as in the search. Hues need no more than to stay near.
   const Eigen::DiagonalMatrix<double, 3> view(wish.view(0, 0), 1, 1);
-  const Colour lost = wish.lab - place.lab;
-  const double share = isSteady ? std::clamp((kFar - lost.norm()) / kFades, 0.0, 1.0) : 1;
-  const Colour lab = wish.lab - (1 - share) * lost;
   BoundedStep::Task task;
   BoundedStep::Prices worth = BoundedStep::Prices::Zero();
   for (int step = 0; step < kMostSteps; ++step) {
-    const double missed = (view * (lab - place.lab)).norm();
+    const double missed = (view * (wish.lab - place.lab)).norm();
     if (missed < kMet || missed > kFar) return;
     task.slopes = view * place.slopes;
-    task.rest = view * (lab - place.lab);
+    task.rest = view * (wish.lab - place.lab);
     task.prices = Depths::Zero(place.depths.size());
     task.bends = kStiffness / solids_.square();
     task.low = wish.bounds.low - place.depths;
-    task.high = (most - place.depths).min(place.depths).max(0);
+    task.high = (wish.bounds.high - place.depths).min(place.depths).max(0);
     task.sizes.resize(place.depths.size());
     for (int ink = 0; ink < task.sizes.size(); ++ink) task.sizes[ink] = SizeAt(place, ink);
     task.room = std::abs(wish.bounds.usualInk - place.sum);
@@ -387,7 +380,7 @@ void InkObjective::Close(const Wish& wish, Place& place) const {
     Place next{place.depths + change};
     KeepWithin(wish.bounds, next.depths);
     if (!Print(next)) return;
-    if (!((view * (lab - next.lab)).norm() < missed)) {
+    if (!((view * (wish.lab - next.lab)).norm() < missed)) {
       if (!PrintWithSlopes(place, wish.bounds, change)) return;  // the press bends here
       continue;
     }

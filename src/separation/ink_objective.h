@@ -40,7 +40,7 @@ class InkObjective {
   // The inks of similar colours, and how firmly each is held near to them: 1 or more.
   struct Home {
     Depths depths, hold;
-    // Whether these inks are to print the colour. Others join them little by little.
+    // Whether staying near to them is worth a small difference that more steps could close.
     bool isPreferred = false;
   };
   struct Wish {

@@ -184,8 +184,7 @@ void TXYZ2DevMcMethod::Parts::StayWithNeighbours(const Request& options, const C
   const double share = std::clamp(1 - (held.missed - best.missed) / kMostLost, 0.0, 1.0) *
                        std::min(best.missed / kMissed - 1, 1.0);
   if (!std::isfinite(held.cost)) return;
-  const Depths mixture = AmountsOf(best.depths) + share * (AmountsOf(held.depths) - AmountsOf(best.depths));
-  for (int ink = 0; ink < mixture.size(); ++ink) best.depths[ink] = objective.DepthOf(ink, mixture[ink]);
+  best.depths = Mix(best.depths, held.depths, share);
   best.missed = std::lerp(best.missed, held.missed, share);
 }
 
@@ -214,17 +213,9 @@ void TXYZ2DevMcMethod::Parts::TryOverprints(const Request& options, const Colour
   // Colours that are met are worth it.
   constexpr double kOfLoss = 0.3;
   std::optional<InkObjective::Found> nearest;
-  // Mixed as depths, vivid inks would cover more paper than either, and print too dark.
-  const auto mix = [&](const Depths& others, double part) {
-    Depths mixture(best.depths.size());
-    for (int ink = 0; ink < mixture.size(); ++ink)
-      mixture[ink] = objective.DepthOf(ink, std::lerp(objective.AmountOf(ink, best.depths[ink]),
-                                                      objective.AmountOf(ink, others[ink]), part));
-    return mixture;
-  };
   const auto loseBetween = [&](const Depths& others) {
     Colour printed;
-    return objective.Print(mix(others, 0.5), printed) ? (lab - printed).norm() - best.missed : 0;
+    return objective.Print(Mix(best.depths, others, 0.5), printed) ? (lab - printed).norm() - best.missed : 0;
   };
   for (const InkLattice::Overprint* const overprint : lattice->FindOverprintsNear(lab, asNear)) {
     // Of few overprints the hull is smaller than what the inks print between them.
@@ -260,12 +251,26 @@ void TXYZ2DevMcMethod::Parts::TryOverprints(const Request& options, const Colour
     best = *std::move(nearest);
     return;
   }
-  // A full limit keeps them from the colour anyway: there steady plates count more.
-  constexpr double kFirm = 300;
-  const Depths mixture = mix(nearest->depths, passed);
-  const InkObjective::Home between{
-      .depths = mixture, .hold = Depths::Constant(mixture.size(), kFirm), .isPreferred = true};
-  best = SearchFrom(options, lab, objective.BoundsOf(0), between.depths, &between);
+  best = SearchBetween(options, lab, best.depths, nearest->depths, passed);
+}
+
+InkObjective::Found TXYZ2DevMcMethod::Parts::SearchBetween(const Request& options, const Colour& lab,
+                                                           const Depths& from, const Depths& to,
+                                                           double share) const {
+  constexpr double kFirm = 100;
+  const InkObjective::Home mixture{
+      .depths = Mix(from, to, share), .hold = Depths::Constant(from.size(), kFirm), .isPreferred = true};
+  InkObjective::Bounds inks = objective.BoundsOf(0);
+  inks.low = inks.low.min(from).min(to);
+  inks.high = inks.high.max(from).max(to);
+  return SearchFrom(options, lab, inks, mixture.depths, &mixture);
+}
+
+// Mixed as depths, vivid inks would cover more paper than either, and print too dark.
+Depths TXYZ2DevMcMethod::Parts::Mix(const Depths& from, const Depths& to, double share) const {
+  Depths mixture = AmountsOf(from) + share * (AmountsOf(to) - AmountsOf(from));
+  for (int ink = 0; ink < mixture.size(); ++ink) mixture[ink] = objective.DepthOf(ink, mixture[ink]);
+  return mixture;
 }
 
 bool TXYZ2DevMcMethod::Parts::MakeLattice() const {
@@ -326,8 +331,7 @@ bool TXYZ2DevMcMethod::Parts::Search(const TMap& asked, ColorIn xyz, std::span<d
       ofAll.cmyFirst = false;
       if (!Search(ofAll, xyz, device, distance, starts)) return false;
       if (ofCmy->ofOthers == 1) return true;
-      return answer(
-          MixWithCmy(options, lab, AmountsOf(ofCmy->depths), AmountsOf(DepthsOf(device)), ofCmy->ofOthers));
+      return answer(SearchBetween(options, lab, ofCmy->depths, DepthsOf(device), ofCmy->ofOthers));
     }
   lab = GoToInks(options, lab);
   InkLattice::Start start = lattice->FindStart(lab);

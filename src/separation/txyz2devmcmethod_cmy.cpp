@@ -31,7 +31,7 @@ std::optional<TXYZ2DevMcMethod::Parts::OfPage> TXYZ2DevMcMethod::Parts::SearchCm
     if (!objective.Print(found.depths, printed)) return std::nullopt;
     // What is printed too dark lacks light, as of pure greens. Nothing else is worth other inks, nor what
     // only a limit keeps from these.
-    constexpr double kBeyond = 4;
+    constexpr double kBeyond = 7;
     Colour lacks = printed - lab;
     lacks[0] = std::min(lacks[0], 0.0);
     const double missed = ShareOfHue(std::array{lab[0], lab[1], lab[2]}) * lacks.norm();
@@ -70,23 +70,4 @@ InkObjective::Found TXYZ2DevMcMethod::Parts::KeepBelowMost(const Request& option
   asked.blackValue = 1 - std::lerp(asked.leastBlack, objective.AmountOf(black, withRoom.depths[black]), near);
   return SearchFrom(asked, lab, *boundsOfCmy, unlimited.depths + near * (withRoom.depths - unlimited.depths),
                     nullptr);
-}
-
-// The colour comes before the mixture: of some greens half of each ink prints less than either. Cyan,
-// magenta, yellow and black follow it freely, and the others where these can't.
-InkObjective::Found TXYZ2DevMcMethod::Parts::MixWithCmy(const Request& options, const Colour& lab,
-                                                        const Depths& ofCmy, const Depths& others,
-                                                        double share) const {
-  constexpr double kFirm = 100;
-  InkObjective::Home mixture{.depths = ofCmy + share * (others - ofCmy),
-                             .hold = (boundsOfCmy->high > 0).select(Depths::Zero(ofCmy.size()), kFirm)};
-  InkObjective::Bounds inks = lattice->GetBounds().front();
-  inks.low.setZero();
-  for (int ink = 0; ink < ofCmy.size(); ++ink) {
-    double& depth = mixture.depths[ink];
-    const double most = boundsOfCmy->high[ink] > 0 && depth > 0 ? 1 : others[ink];
-    inks.high[ink] = objective.DepthOf(ink, most);
-    depth = objective.DepthOf(ink, depth);
-  }
-  return SearchFrom(options, lab, inks, mixture.depths, &mixture);
 }

@@ -80,9 +80,11 @@ struct TXYZ2DevMcMethod::Parts {
                           InkObjective::Found& best) const;
   void TryOverprints(const Request& options, const Colour& lab, const InkLattice::Start& start,
                      InkObjective::Found& best) const;
-  // The inks of the colour near a mixture of these, with that share of the others. Both are amounts.
-  InkObjective::Found MixWithCmy(const Request& options, const Colour& lab, const Depths& ofCmy,
-                                 const Depths& others, double share) const;
+  // Near to a mixture of both, with that share of the second, so that colours pass steadily from one to the
+  // other and may miss a little on the way.
+  InkObjective::Found SearchBetween(const Request& options, const Colour& lab, const Depths& from,
+                                    const Depths& to, double share) const;
+  Depths Mix(const Depths& from, const Depths& to, double share) const;  // as amounts
   Depths AmountsOf(const Depths& depths) const;
   Depths DepthsOf(std::span<const double> device) const;
   double SumOf(const Depths& depths) const;                    // of the amounts

@@ -62,7 +62,7 @@ TEST_F(ManyInks, PrintVividPagesWithTheirOwnInksAndGreysWithCyanMagentaAndYellow
 // On the way to a vivid solid, in pictures that keep their black. Others take over within a few colours, from
 // where cyan, magenta and yellow miss them.
 TEST_F(ManyInks, JoinCyanMagentaAndYellowLittleByLittle) {
-  constexpr double kJump = 0.4;
+  constexpr double kJump = 0.2;
   constexpr int kSteps = 256;
   for (const Colour& solid : {Colour{52, -78, 31}, Colour{54, -72, 40}, Colour{26, 24, -62}}) {
     Inks before(method_.GetNrChannels(), 1.0);
@@ -143,7 +143,7 @@ TEST_F(ManyInks, PrintPagesNoWorseThanCyanMagentaAndYellowDo) {
 // Beyond the inks the nearest colour can be one of cyan and yellow, and that of the hue one of a green ink.
 // Half of both is much duller.
 TEST_F(ManyInks, PrintWhatLiesBetweenTheNearestColourAndThatOfItsHue) {
-  constexpr double kMostTimes = 3, kSome = 2.5;
+  constexpr double kMostTimes = 3, kSome = 1;
   const TMap ofHue{.gamutMapping = TQor::GamutMapping{1}, .blackValue = 1, .cmyFirst = true};
   TMap nearest = ofHue;
   nearest.gamutMapping = TQor::GamutMapping{2};
