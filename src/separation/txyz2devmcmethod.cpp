@@ -257,7 +257,7 @@ void TXYZ2DevMcMethod::Parts::TryOverprints(const Request& options, const Colour
 InkObjective::Found TXYZ2DevMcMethod::Parts::SearchBetween(const Request& options, const Colour& lab,
                                                            const Depths& from, const Depths& to,
                                                            double share) const {
-  constexpr double kFirm = 100;
+  constexpr double kFirm = 50;
   const InkObjective::Home mixture{
       .depths = Mix(from, to, share), .hold = Depths::Constant(from.size(), kFirm), .isPreferred = true};
   InkObjective::Bounds inks = objective.BoundsOf(0);

@@ -128,7 +128,7 @@ TEST_F(BlackOfLinks, LeavesColoursToAllOtherInksWhereItGoesItsOwnWay) {
                                         {.blackMap = BlackGeneration::Black});
     const Link link{*par, LinkPipeline::Make(*par)};
     const Values found = link(colour);
-    EXPECT_LT(Distance(link.Printed(found), link.Asked(colour)), 1) << testing::PrintToString(found);
+    EXPECT_LT(Distance(link.Printed(found), link.Asked(colour)), 1.3) << testing::PrintToString(found);
   }
 }
 

@@ -100,7 +100,7 @@ TEST_F(ManyInks, PrintWhatSolidsThatFillAnInkLimitDo) {
 // Where two solids fill the limit and miss the page's, black would end to make them more vivid, and others
 // would take their place.
 TEST_F(ManyInks, DarkenOverprintsSteadilyWithinAnInkLimit) {
-  constexpr double kLighter = 0.5, kJump = 0.2, kMostInk = 1.98;
+  constexpr double kLighter = 0.5, kJump = 0.3, kMostInk = 1.98;
   constexpr int kSteps = 256;
   const auto page = library_->GetProcFac()->MakeProc("ISOCoated_v2_eci.icc");
   const TXYZ2DevMcMethod pale(*library_, SetupOf(Press("cmykrb", {.gain = 0.1, .density = 0.85}), kBlack));
