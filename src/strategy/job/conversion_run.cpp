@@ -9,7 +9,7 @@
 #include "strategy/job/conversion.h"
 #include "strategy/job/conversion_strips.h"
 
-// Jobs as a whole, also those with inks that hide others.
+// Jobs as a whole, also those with layers.
 
 namespace {
 
@@ -33,19 +33,20 @@ int ConvertSome(const Conversion& job, const LinkPixels& pixels, const std::vect
   return 0;
 }
 
-// The pixels with inks that hide others, and then those without.
+// The pixels with layers, and then those without.
 int ConvertApart(const Conversion& job, const LinkPixels& pixels, const std::stop_token& end) {
   std::vector<std::size_t> with, without;
   for (std::size_t i = 0; i < pixels.count; ++i) {
     const auto prints = [&](int input) {
       return pixels.in[input][static_cast<std::ptrdiff_t>(i) * pixels.inStep] != job.encoding.inNoInk;
     };
-    (std::ranges::any_of(job.hidingInks, prints) ? with : without).push_back(i);
+    (std::ranges::any_of(job.layers, prints) ? with : without).push_back(i);
   }
-  return ConvertSome(job, pixels, with, end) == 0 ? ConvertSome(*job.withoutThem, pixels, without, end) : -1;
+  return ConvertSome(job, pixels, with, end) == 0 ? ConvertSome(*job.withoutLayers, pixels, without, end)
+                                                  : -1;
 }
 
-int ConvertWithHidingInks(const Conversion& job, const LinkPixels& pixels, const std::stop_token& end) {
+int ConvertWithLayers(const Conversion& job, const LinkPixels& pixels, const std::stop_token& end) {
   constexpr std::size_t kBlock = 4 * kStrip;
   constexpr int kThreshold = 2;  // fewer blocks are not worth waking other threads
   return TQor::ParallelFor(
@@ -63,7 +64,7 @@ int ConvertWithHidingInks(const Conversion& job, const LinkPixels& pixels, const
 
 int RunConversion(const Conversion& job, const LinkPixels& pixels, const std::stop_token& end) {
   const int result =
-      job.withoutThem ? ConvertWithHidingInks(job, pixels, end) : ConvertInks(Run(job, end), pixels);
+      job.withoutLayers ? ConvertWithLayers(job, pixels, end) : ConvertInks(Run(job, end), pixels);
   if (result != 0) return result;
   if (job.finish) {
     const std::vector<Plane> printed(pixels.out.begin(), pixels.out.end());
