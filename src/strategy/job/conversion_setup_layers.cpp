@@ -40,7 +40,8 @@ bool ConversionSetup::LeaveSolidsToLink() {
   for (Input& input : std::span(inputs_).first(last + 1)) {
     const bool isKept = input.road == Road::extraChannel && IsLayer(input);
     if (!isKept && (!input.solid || input.solid->onlyExtraInks)) continue;
-    // On printed paper no plates print tints of solids beside these.
+    // Where the paper is printed, the link finds all solids that nobody chose: no plates print them
+    // elsewhere.
     input.isMeasured = isKept || !printsPaper_;
     input.curve.isSolidOfLink = true;
     input.customValues.assign(inks, 1.0);

@@ -158,15 +158,12 @@ std::vector<std::uint8_t> PrintPaper(TProcLink& link, TProcLink::Use use) {
   return printed;
 }
 
-bool IsSamePaper(const std::vector<std::uint8_t>& a, const std::vector<std::uint8_t>& b) {
-  constexpr int kHardlySeen = 5;  // 2 % of an ink
-  return std::ranges::equal(a, b, [](int ofA, int ofB) { return std::abs(ofA - ofB) <= kHardlySeen; });
-}
-
 bool PrintsPaperOfColours(TProcLink& link) {
   if (IsAppearanceMatch(link.GetProcLinkPar().intent)) return true;
+  constexpr int kHardlySeen = 5;  // 2 % of an ink
+  const auto isSame = [](int a, int b) { return std::abs(a - b) <= kHardlySeen; };
   const auto ofColours = PrintPaper(link, TProcLink::Use::singleColours);
-  return ofColours.empty() || IsSamePaper(ofColours, PrintPaper(link, TProcLink::Use::images));
+  return ofColours.empty() || std::ranges::equal(ofColours, PrintPaper(link, TProcLink::Use::images), isSame);
 }
 
 int InkConverter::LoadCMYKProcLink(const LinkRequest& request) {
