@@ -101,7 +101,7 @@ TQOR_EXPORT int TQor_ColTransfSampleNeedsConvert(std::shared_ptr<TColTransf> str
 TQOR_EXPORT int TQor_ColTransfInitGetUseCurves(std::shared_ptr<TColTransf> strategy);
 // Whether process inks go through a device link (false).
 TQOR_EXPORT bool TQor_ColTransfNeedsDeviceLink(std::shared_ptr<TColTransf> strategy);
-// Whether spot inks share it with them (false). Without a strategy, inks are not counted.
+// Whether spot inks share it with them (false), however many there are.
 TQOR_EXPORT bool TQor_GetUseUnifiedDeviceLinkForProcessAndSpot(
     std::shared_ptr<TColTransf> strategy, const std::vector<std::shared_ptr<TInk>>& inks);
 TQOR_EXPORT bool TQor_GetUseUnifiedDeviceLinkForProcessAndSpot(TQor::ColTransfType type,

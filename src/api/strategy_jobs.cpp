@@ -86,9 +86,8 @@ bool TQor_ColTransfNeedsDeviceLink(StrategyHandle strategy) {
   return Exported(strategy, false, [](TColTransf& s) { return s.NeedsDeviceLink(); });
 }
 
-bool TQor_GetUseUnifiedDeviceLinkForProcessAndSpot(StrategyHandle strategy, const Inks& inks) {
-  return Exported(strategy, false,
-                  [&](TColTransf& s) { return s.UseUnifiedDeviceLinkForProcessAndSpot(inks.size()); });
+bool TQor_GetUseUnifiedDeviceLinkForProcessAndSpot(StrategyHandle strategy, const Inks&) {
+  return Exported(strategy, false, [](TColTransf& s) { return s.UseUnifiedDeviceLinkForProcessAndSpot(); });
 }
 
 bool TQor_GetUseUnifiedDeviceLinkForProcessAndSpot(TQor::ColTransfType type, ProcHandle source,

@@ -202,13 +202,9 @@ bool LinkProcesses::ChangeInks(ColorIn lab, std::span<double> device, std::optio
   constexpr double kHold = 15, kLessForMore = 0.2;
   const int black = par_.destination->GetKInk();
   const bool keepsBlack = black >= 0 && par_.FollowsBlack() && !(most && most->isOfAnyBlack);
-  const auto process = par_.destination->GetCmykInks();
-  const auto isAdded = [&](int ink) {
-    return most && most->addsProcessInks && std::ranges::count(process, ink) > 0 && par_.MayPrint(ink);
-  };
   std::vector<int> inks;
   for (int ink = 0; ink < std::ssize(device); ++ink)
-    if ((device[ink] < 1 || isAdded(ink)) && !(keepsBlack && ink == black)) inks.push_back(ink);
+    if (device[ink] < 1 && !(keepsBlack && ink == black)) inks.push_back(ink);
   if (inks.empty()) return true;
   std::ranges::stable_sort(inks, {}, [&](int ink) { return device[ink]; });
   inks.resize(std::min(inks.size(), most ? std::size_t{BoundedStep::kMostInks} : kMostFree));
@@ -223,7 +219,7 @@ bool LinkProcesses::ChangeInks(ColorIn lab, std::span<double> device, std::optio
   ValueLimits limits{.last = inks.back() == black ? mostInk.black : 1, .sum = std::max(mostInk.all, sum)};
   // Within a full limit only less of some makes room for more of others.
   constexpr double kFull = 0.05;
-  const double less = (most && most->addsProcessInks) || sum > mostInk.all - kFull ? 1 : kLessForMore;
+  const double less = sum > mostInk.all - kFull ? 1 : kLessForMore;
   if (most) limits.hold = kHold, limits.less = less * most->ofEach, limits.more = most->ofEach;
   return std::isfinite(RefineInksOf(inks, print, lab, device, {}, limits));
 }

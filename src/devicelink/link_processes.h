@@ -45,8 +45,6 @@ class LinkProcesses {
   struct MostChange {
     double ofEach;              // as an amount
     bool isOfAnyBlack = false;  // also of one that follows the source
-    // Also those that the colour lacks, in place of which others may go.
-    bool addsProcessInks = false;
   };
   // Changes the inks that a colour has, until it is printed as far as they reach it: up to four by as much as
   // that takes, or all by no more than it is worth, and none by more than the most. Black that follows the

@@ -360,7 +360,7 @@ void TellOtherSolids(TColTransf& changed, const TColTransf& old) {
 // Whether each tint of the ink gets inks for its own colour. Else it has a share of those of the solid.
 bool ConvertsTints(TColTransf& strategy, const TQor::InkInfo& ink) {
   const AdvOptItem* const item = strategy.GetAdvItem(strategy.AdvItemFindInk(ink));
-  if (item && item->UsesValues()) return strategy.UseUnifiedDeviceLinkForProcessAndSpot(0);
+  if (item && item->UsesValues()) return strategy.UseUnifiedDeviceLinkForProcessAndSpot();
   const bool isByProfile =
       item ? item->option == TQor::ColTransfInkOption::OutputProfile
            : strategy.GetForPantone(ink.GetBookName()) == TQor::ColTransfPantoneOption::OutputProfile;
@@ -378,8 +378,8 @@ void TellOtherTints(TColTransf& changed, TColTransf& old) {
   changed.Warn("TColTransfTypeChanger : Tints of " + inks.front() +
                (inks.size() > 1 ? " and " + std::to_string(inks.size() - 1) + " more" : "") +
                " may look different, and the solid stays: the new kind " +
-               (changed.UseUnifiedDeviceLinkForProcessAndSpot(0) ? "converts each by its own colour."
-                                                                 : "prints them with a share of its inks."));
+               (changed.UseUnifiedDeviceLinkForProcessAndSpot() ? "converts each by its own colour."
+                                                                : "prints them with a share of its inks."));
 }
 
 // ---- the new strategy ----

@@ -83,7 +83,7 @@ InkHandle TColTransfInkSimulator::Print(InkHandle ink) {
 
   // Beside its paper it looks the same on any.
   if (converter_.GetIntent() != RenderingIntent::Absolute) return ink;
-  const bool isUnified = converter_.UseUnifiedDeviceLinkForProcessAndSpot(1);
+  const bool isUnified = converter_.UseUnifiedDeviceLinkForProcessAndSpot();
   if (isUnified && IsOnPaperOf(*sourceOnSubstrate_, *ink, converter_)) return ink;
   // The press prints the ink itself, also where its process inks cannot match it.
   return TProcUnified::MakeAdjustedInk(*ink, *sourceOnSubstrate_);

@@ -164,7 +164,7 @@ void TColTransf::ApplyProfileUpdateSettings(const Update& update, TQor::InkSet o
 
   UpdateForKind(update.Mode, oldDestination);
   // Gravure needs a link for all inks.
-  if (settings_.overprintModel == TQor::OverprintModel::Gravure && !UseUnifiedDeviceLinkForProcessAndSpot(0))
+  if (settings_.overprintModel == TQor::OverprintModel::Gravure && !UseUnifiedDeviceLinkForProcessAndSpot())
     SetOverprintModel(TQor::OverprintModel::Classic);
 }
 

@@ -65,7 +65,7 @@ TColTransf::InkValues TColTransf::GetProofConversion(const InkHandle& ink) {
   if (!ink || !(IsProof() || (IsDigital() && settings_.process.HasBlackPreset()))) return std::nullopt;
   const auto source = LoadSrcProc(), destination = LoadDstProc();
   if (!source || !destination) return std::nullopt;
-  if (!UseUnifiedDeviceLinkForProcessAndSpot(1)) return GetProfileConversion(ink);
+  if (!UseUnifiedDeviceLinkForProcessAndSpot()) return GetProfileConversion(ink);
 
   const bool hasSolid =
       settings_.match == TQor::ColTransfMatch::Solids && !settings_.process.HasBlackPreset();

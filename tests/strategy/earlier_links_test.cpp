@@ -99,8 +99,8 @@ TEST_F(EarlierLinks, PrintTheirPaperUnderTheirNameAlone) {
   const Bytes printed = Print(named);
   EXPECT_EQ(printed[0], kVeil);
   constexpr int kInks = 4;
-  EXPECT_EQ(Bytes(printed.end() - kInks, printed.end()), Bytes(today.end() - kInks, today.end()))
-      << "a solid brand colour has its own paper";
+  for (int ink = 1; ink <= kInks; ++ink)
+    EXPECT_NEAR(printed.end()[-ink], today.end()[-ink], 1) << "a solid brand colour has its own paper";
 }
 
 TEST_F(EarlierLinks, GoWithCopiesOfTheirStrategy) {

@@ -97,15 +97,13 @@ TEST_F(StrategyLinks, AreSharedWithSpotInksByProofs) {
   const struct {
     ColTransfType type;
     const char *source, *destination;
-    std::size_t inks;
     bool isShared;
-  } cases[] = {{ColTransfType::Proof, kCoated, kUncoated, 32, true},
-               {ColTransfType::Proof, kCoated, kUncoated, 33, false},
-               {ColTransfType::Proof, kCoated, kCoated, 5, false},
-               {ColTransfType::Classic, kCoated, kUncoated, 5, false},
-               {ColTransfType::Digital, kCoated, kUncoated, 5, false}};
-  for (const auto& [type, source, destination, inks, isShared] : cases)
-    EXPECT_EQ(library.New(source, destination, type)->UseUnifiedDeviceLinkForProcessAndSpot(inks), isShared);
+  } cases[] = {{ColTransfType::Proof, kCoated, kUncoated, true},
+               {ColTransfType::Proof, kCoated, kCoated, false},
+               {ColTransfType::Classic, kCoated, kUncoated, false},
+               {ColTransfType::Digital, kCoated, kUncoated, false}};
+  for (const auto& [type, source, destination, isShared] : cases)
+    EXPECT_EQ(library.New(source, destination, type)->UseUnifiedDeviceLinkForProcessAndSpot(), isShared);
 }
 
 TEST_F(StrategyLinks, FollowWhatIsAskedFor) {

@@ -16,7 +16,6 @@
 #include "tqor/inkinfo.h"
 
 class InkReduction;
-class PaperUnderOthers;
 
 // Inks that hide no more than this hide nothing.
 inline constexpr double kTransparent = 0.02;
@@ -84,11 +83,11 @@ struct Conversion {
   int inputs, destinationInks, channels;
   int fixedCount;
 
-  // ---- pixels with inks that hide others ----
-  // One link knows the light of all layers there. The others print as if the job didn't have these inks, and
+  // ---- pixels with layers ----
+  // One link knows the light of all inks there. The others print as if the job didn't have these inks, and
   // tints of them pass from one to the other.
-  std::vector<int> hidingInks{};
-  std::shared_ptr<const Conversion> withoutThem{};  // null for a job that has none
+  std::vector<int> layers{};
+  std::shared_ptr<const Conversion> withoutLayers{};  // null for a job that has none
 
   // ---- what happens to the inputs, in this order ----
   std::vector<ByteTable> inputCurves{};  // one for each, or none at all
@@ -118,7 +117,7 @@ struct Conversion {
   struct SpotRoad {
     std::shared_ptr<TProcLink> link;
     LinkInputs inputs;
-    std::vector<std::uint8_t> white;  // what the link prints without ink
+    bool printsPaper;  // something where no ink lies
     std::shared_ptr<const LinkConverter> converter{};
   };
   std::optional<SpotRoad> spots{};
@@ -129,13 +128,8 @@ struct Conversion {
   struct OpaqueInk {
     int input;
     std::vector<double> solid;  // percent of ink in each channel
-    bool coversPaper = true;    // unless a link prints the ink, and this only what goes beyond it
   };
   std::vector<OpaqueInk> opaqueInks{};
-  // What the bare paper of the source becomes in each channel; empty unless that is printed.
-  std::vector<std::uint8_t> background{};
-  std::vector<std::uint8_t> backgroundOfSpots{};  // where spot inks print on it, before all are refined
-  std::shared_ptr<const PaperUnderOthers> paperUnderOthers{};
 
   // ---- extra output inks ----
   struct ExtraInk {

@@ -10,7 +10,7 @@ using Clock = std::chrono::steady_clock;
 namespace {
 
 void KeepTables(const Conversion& job) {
-  if (job.withoutThem) KeepTables(*job.withoutThem);
+  if (job.withoutLayers) KeepTables(*job.withoutLayers);
   if (job.process) job.process->link->Keep();
   if (job.spots) job.spots->link->Keep();
 }
@@ -83,7 +83,7 @@ void ConversionJob::End() {
 bool ConversionJob::SampleNeedsConvert(const int* sample) const {
   // Inks that hide others are converted in any case.
   const Conversion* job = prepared_.conversion.get();
-  if (job && job->withoutThem) job = job->withoutThem.get();
+  if (job && job->withoutLayers) job = job->withoutLayers.get();
   if (prepared_.isAbsolute || (job && job->press)) return true;
   for (std::size_t i = 0; i < prepared_.inputNeedsConvert.size(); ++i)
     if (prepared_.inputNeedsConvert[i] && sample[i] != 0) return true;

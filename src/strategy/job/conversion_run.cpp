@@ -9,15 +9,15 @@
 #include "strategy/job/conversion.h"
 #include "strategy/job/conversion_strips.h"
 
-// Jobs as a whole, also those with inks that hide others.
+// Jobs as a whole, also those with layers.
 
 namespace {
 
-// How much of each pixel has none of the inks that hide others.
+// How much of each pixel has no layers.
 std::vector<double> FindFree(const Conversion& job, const LinkPixels& pixels) {
   const auto [noInk, solid, outNoInk, outSolid] = job.encoding;
   std::vector<double> free(pixels.count, 1);
-  for (const int input : job.hidingInks)
+  for (const int input : job.layers)
     for (std::size_t i = 0; i < pixels.count; ++i) {
       const int code = pixels.in[input][static_cast<std::ptrdiff_t>(i) * pixels.inStep];
       free[i] *= 1.0 * (solid - code) / (solid - noInk);
@@ -25,27 +25,28 @@ std::vector<double> FindFree(const Conversion& job, const LinkPixels& pixels) {
   return free;
 }
 
-// What the link of all layers tells of these inks changes the print without them: so nothing jumps where they
+// What the link of all inks tells of the layers changes the print without them: so nothing jumps where they
 // begin.
 int ConvertBlock(const Conversion& job, const LinkPixels& pixels, const std::stop_token& end) {
   const std::vector<double> free = FindFree(job, pixels);
   std::vector<std::size_t> places;
   for (std::size_t i = 0; i < pixels.count; ++i)
     if (free[i] < 1) places.push_back(i);
-  if (ConvertInks(Run(*job.withoutThem, end), pixels) != 0) return -1;
-  if (places.empty()) return 0;
-
   const Planes in(pixels.in.size(), places.size()), all(pixels.out.size(), places.size()),
       bare(pixels.out.size(), places.size());
   for (std::size_t ink = 0; ink < pixels.in.size(); ++ink)
     std::ranges::transform(places, in[ink], [&, plane = pixels.in[ink]](std::size_t i) {
       return plane[static_cast<std::ptrdiff_t>(i) * pixels.inStep];
     });
+  // Hosts may have the output where the input was.
+  if (ConvertInks(Run(*job.withoutLayers, end), pixels) != 0) return -1;
+  if (places.empty()) return 0;
+
   const std::vector<Plane> inks(in.All().begin(), in.All().end());
   const Run run(job, end);
   LinkPixels some{.in = inks, .inStep = 1, .out = all.All(), .outStep = 1, .count = places.size()};
   if (ConvertInks(run, some) != 0) return -1;
-  for (const int input : job.hidingInks)
+  for (const int input : job.layers)
     std::fill_n(in[input], places.size(), static_cast<std::uint8_t>(job.encoding.inNoInk));
   some.out = bare.All();
   if (ConvertInks(run, some) != 0) return -1;
@@ -58,7 +59,7 @@ int ConvertBlock(const Conversion& job, const LinkPixels& pixels, const std::sto
   return 0;
 }
 
-int ConvertWithHidingInks(const Conversion& job, const LinkPixels& pixels, const std::stop_token& end) {
+int ConvertWithLayers(const Conversion& job, const LinkPixels& pixels, const std::stop_token& end) {
   constexpr std::size_t kBlock = 4 * kStrip;
   constexpr int kThreshold = 2;  // fewer blocks are not worth waking other threads
   return TQor::ParallelFor(
@@ -76,7 +77,7 @@ int ConvertWithHidingInks(const Conversion& job, const LinkPixels& pixels, const
 
 int RunConversion(const Conversion& job, const LinkPixels& pixels, const std::stop_token& end) {
   const int result =
-      job.withoutThem ? ConvertWithHidingInks(job, pixels, end) : ConvertInks(Run(job, end), pixels);
+      job.withoutLayers ? ConvertWithLayers(job, pixels, end) : ConvertInks(Run(job, end), pixels);
   if (result != 0) return result;
   if (job.finish) {
     const std::vector<Plane> printed(pixels.out.begin(), pixels.out.end());

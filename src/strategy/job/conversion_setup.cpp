@@ -1,7 +1,6 @@
 #include "strategy/job/conversion_setup.h"
 
 #include <algorithm>
-#include <set>
 
 #include "ink/database/tinkdatabase.h"
 #include "library/tlibrary.h"
@@ -27,19 +26,20 @@ std::unique_ptr<Conversion> ConversionSetup::Make() {
                  .channels = output_.GetNrChannels(),
                  .fixedCount = request_.fixedCount,
                  .finish = pixels_ == Pixels::all ? request_.finish : nullptr});
-  const std::vector<int> hiding = FindHidingInks();
-  if (pixels_ == Pixels::all && !hiding.empty()) return MakeWithHidingInks(hiding);
-  if (pixels_ == Pixels::withoutHidingInks)
-    for (const int ink : hiding) inputs_[ink].road = Road::none;
+  if (!AddProcessLink()) return nullptr;
+  const std::vector<int> layers = FindLayers();
+  if (pixels_ == Pixels::all && !layers.empty()) return MakeWithLayers(layers);
+  if (pixels_ == Pixels::withoutLayers)
+    for (const int ink : layers) inputs_[ink].road = Road::none;
   for (Input& input : inputs_)
     if (input.IsSpot() && input.road == Road::link && !ChooseSolid(input)) return nullptr;
-  if (pixels_ == Pixels::withHidingInks && !LeaveSolidsToLink()) return nullptr;
+  if (pixels_ == Pixels::withLayers && !LeaveSolidsToLink()) return nullptr;
   KnockOut();
 
   AddOwnInks();
   AddExtraInks();
-  if (!AddProcessLink() || !(isUnified_ ? AddUnifiedLink() : AddSpotLinks())) return nullptr;
-  if (!AddRefinement() || !AddBackground() || !AddSolids() || !AddInputCurves()) return nullptr;
+  if (!(isUnified_ ? AddUnifiedLink() : AddSpotLinks())) return nullptr;
+  if (!AddRefinement() || !AddSolids() || !AddInputCurves()) return nullptr;
   if (!AddLastSteps() || !AddLimit() || !HoldConverters()) return nullptr;
   return std::move(job_);
 }
@@ -52,7 +52,7 @@ bool ConversionSetup::LoadProcesses() {
   if (!destination_) return false;
   inkMask_ = request_.inkMask.empty() ? converter_.GetMcChannelMask() : request_.inkMask;
   const bool isOtherPress = converter_.NeedsDeviceLink();
-  needsLink_ = isOtherPress || pixels_ == Pixels::withHidingInks;
+  needsLink_ = isOtherPress || pixels_ == Pixels::withLayers;
   intent_ = converter_.GetIntent();
   // The paper is there already.
   if (!isOtherPress && intent_ == TQor::RenderingIntent::Absolute) intent_ = TQor::RenderingIntent::Relative;
@@ -84,17 +84,12 @@ bool ConversionSetup::LoadInks() {
     input.opacity = isUnderAll ? 0 : GetOpacityOfInk(input);
     input.road = output_.roads[NumberOf(input)];
     const bool isKept = input.item && input.item->option == Option::KeepInOutput;
-    if (pixels_ == Pixels::withHidingInks && input.road == Road::ownInk && !isKept) input.road = Road::link;
+    if (pixels_ == Pixels::withLayers && input.road == Road::ownInk && !isKept) input.road = Road::link;
   }
   if (std::ranges::any_of(inputs_, &Input::IsSpot))
     if (const std::string problem = converter_.GetProblemOfSpotInks(); !problem.empty()) return Fail(problem);
-  // The link has all inks of the source, whether the job has them or not, and may have them again.
-  std::set<int> ofProcess;
-  for (const Input& input : inputs_)
-    if (!input.IsSpot()) ofProcess.insert(input.processInk);
-  const std::size_t most = source_->GetNrInks() + inputs_.size() - ofProcess.size();
-  isUnified_ = pixels_ == Pixels::withHidingInks ||
-               (needsLink_ && converter_.UseUnifiedDeviceLinkForProcessAndSpot(most));
+  isUnified_ =
+      pixels_ == Pixels::withLayers || (needsLink_ && converter_.UseUnifiedDeviceLinkForProcessAndSpot());
   return true;
 }
 
@@ -119,7 +114,7 @@ bool ConversionSetup::ChooseSolid(Input& input) {
   input.isWhite = input.hasOwnColour && IsWhite(ink, White::any);
   // The nearest colour to white on a dark board can be a darker one. A shared link knows best what the ink
   // hides of others, unless the paper of the source is printed.
-  if (input.isWhite && pixels_ == Pixels::withHidingInks) {
+  if (input.isWhite && pixels_ == Pixels::withLayers) {
     input.solid.reset();
   } else if (input.isWhite && IsWhite(ink, White::lighterThanPress)) {
     if (isUnified_ && converter_.IsProof() && intent_ != TQor::RenderingIntent::Absolute)
@@ -190,7 +185,7 @@ void ConversionSetup::KnockOut() {
     std::vector<int> gaps;
     for (auto under = inputs_.begin(); under != ink; ++under)
       if (under->road == Road::ownInk ||
-          (!Hides(*ink) && (under->road == Road::link || under->road == Road::solid)))
+          (!IsLayer(*ink) && (under->road == Road::link || under->road == Road::solid)))
         gaps.push_back(NumberOf(*under));
     if (!gaps.empty()) job_->knockOuts.push_back({NumberOf(*ink), ink->opacity, std::move(gaps)});
   }

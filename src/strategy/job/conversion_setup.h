@@ -41,8 +41,8 @@ struct SpotInks {
 // Makes a job ready: decides by which road each ink comes into the output, and prepares what the roads need.
 class ConversionSetup {
  public:
-  // Which of its pixels: those with inks that hide others print in another way.
-  enum class Pixels { all, withHidingInks, withoutHidingInks };
+  // Which of its pixels: those with layers print in another way.
+  enum class Pixels { all, withLayers, withoutLayers };
   ConversionSetup(InkConverter& converter, const ConversionRequest& request, Pixels pixels = Pixels::all)
       : converter_(converter),
         settings_(converter.GetSettings()),
@@ -68,6 +68,7 @@ class ConversionSetup {
     std::vector<double> customValues{};      // with which a unified link prints it
     bool hasOwnColour = false;               // unless somebody chose what it prints with
     bool isWhite = false;                    // that of paper
+    bool isMeasured = false;                 // a unified link knows it by what the press prints of it
     CurveInput curve{};
 
     bool IsSpot() const { return processInk < 0; }
@@ -85,12 +86,12 @@ class ConversionSetup {
   // Leaves gaps under opaque inks, where no link hides what lies there.
   void KnockOut();
 
-  // ---- conversion_setup_layers.cpp: inks that hide others ----
-  // Extra channels do so where the paper of the source is printed: what lies on them is seen as on the paper
-  // of the press.
-  bool Hides(const Input& input) const;
-  std::vector<int> FindHidingInks() const;
-  std::unique_ptr<Conversion> MakeWithHidingInks(const std::vector<int>& hiding);
+  // ---- conversion_setup_layers.cpp: inks whose light one link puts together with that of all others ----
+  // They hide others, or lie on printed paper. Extra channels do so with an absolute intent: what lies on
+  // them is seen as on the paper of the press.
+  bool IsLayer(const Input& input) const;
+  std::vector<int> FindLayers() const;
+  std::unique_ptr<Conversion> MakeWithLayers(const std::vector<int>& layers);
   // Has the link print them with the values that are chosen for them. False, with the error set, when one has
   // none.
   bool LeaveSolidsToLink();
@@ -110,7 +111,6 @@ class ConversionSetup {
   bool HasResources();
   void WarnOfOtherInks(const std::string& refinement);  // one of device links, than the press has
   std::shared_ptr<TProcLink> MakeRefinementLink(const std::string& name);
-  bool AddBackground();
   bool AddSolids();
   // After all that changes amounts of ink.
   bool AddLimit();
@@ -179,6 +179,7 @@ class ConversionSetup {
   std::vector<bool> inkMask_;  // of the destination; empty: all are free
   // Whether process inks are converted, and whether they are so together with spot inks.
   bool needsLink_ = false, isUnified_ = false;
+  bool printsPaper_ = false;  // that of the source, with inks
   TQor::RenderingIntent intent_{};
   OutputSpace output_{};
   std::vector<Input> inputs_;

@@ -6,40 +6,43 @@
 #include "library/tlibrary.h"
 #include "strategy/job/conversion_setup.h"
 
-// Inks that hide others. One link knows the light of all layers, and finds the inks that print it. Where no
-// such ink lies, the job prints as without them.
+// Inks that hide others, or lie on printed paper. One link knows the light of all layers, and finds the inks
+// that print it. Where no such ink lies, the job prints as without them.
 
-bool ConversionSetup::Hides(const Input& input) const {
-  const bool isKept = input.road == Road::extraChannel;
-  return (input.road == Road::link || input.road == Road::solid ||
-          (isKept && intent_ == TQor::RenderingIntent::Absolute)) &&
-         input.opacity > kTransparent;
+bool ConversionSetup::IsLayer(const Input& input) const {
+  const bool hides = input.opacity > kTransparent;
+  if (input.road == Road::extraChannel) return hides && intent_ == TQor::RenderingIntent::Absolute;
+  return (input.road == Road::link || input.road == Road::solid) &&
+         (hides || (printsPaper_ && input.IsSpot()));
 }
 
-std::vector<int> ConversionSetup::FindHidingInks() const {
-  std::vector<int> hiding;
+std::vector<int> ConversionSetup::FindLayers() const {
+  std::vector<int> layers;
   for (const Input& input : inputs_)
-    if (Hides(input)) hiding.push_back(NumberOf(input));
-  return hiding;
+    if (IsLayer(input)) layers.push_back(NumberOf(input));
+  return layers;
 }
 
-std::unique_ptr<Conversion> ConversionSetup::MakeWithHidingInks(const std::vector<int>& hiding) {
-  auto without = ConversionSetup(converter_, request_, Pixels::withoutHidingInks).Make();
-  auto job = without ? ConversionSetup(converter_, request_, Pixels::withHidingInks).Make() : nullptr;
+std::unique_ptr<Conversion> ConversionSetup::MakeWithLayers(const std::vector<int>& layers) {
+  auto without = ConversionSetup(converter_, request_, Pixels::withoutLayers).Make();
+  auto job = without ? ConversionSetup(converter_, request_, Pixels::withLayers).Make() : nullptr;
   if (!job) return nullptr;
   output_.canNeedAllInks = true;
-  job->hidingInks = hiding;
-  job->withoutThem = std::move(without);
+  job->layers = layers;
+  job->withoutLayers = std::move(without);
   job->finish = request_.finish;
   return job;
 }
 
 bool ConversionSetup::LeaveSolidsToLink() {
-  const int last = FindHidingInks().back();
+  const int last = FindLayers().back();
   const auto inks = destination_->GetNrInks();
   for (Input& input : std::span(inputs_).first(last + 1)) {
-    const bool isKept = input.road == Road::extraChannel && Hides(input);
+    const bool isKept = input.road == Road::extraChannel && IsLayer(input);
     if (!isKept && (!input.solid || input.solid->onlyExtraInks)) continue;
+    // Where the paper is printed, the link finds all solids that nobody chose: no plates print them
+    // elsewhere.
+    input.isMeasured = isKept || !printsPaper_;
     input.curve.isSolidOfLink = true;
     input.customValues.assign(inks, 1.0);
     if (isKept) continue;
@@ -49,9 +52,10 @@ bool ConversionSetup::LeaveSolidsToLink() {
     for (int ink = 0; ink < inks; ++ink) input.customValues[ink] -= std::exchange((*solid)[ink], 0) / 100;
     input.road = Road::link;
     input.solid.reset();
+    if (!input.isMeasured && input.hasOwnColour) input.customValues.clear();
     // What lies beyond the inks of the press comes over them.
     if (std::ranges::any_of(*solid, [](double percent) { return percent > 0; }))
-      job_->opaqueInks.push_back({NumberOf(input), *std::move(solid), false});
+      job_->opaqueInks.push_back({NumberOf(input), *std::move(solid)});
   }
   return true;
 }

@@ -14,27 +14,9 @@
 #include "strategy/job/conversion_setup.h"
 #include "strategy/job/joined_links.h"
 #include "strategy/job/link_settings.h"
-#include "strategy/job/paper_under_others.h"
 #include "strategy/job/solid_inks.h"
 
 // What each road needs.
-
-namespace {
-
-// The links of the page and of spot inks can have the same paper by quite other inks, and a stored one
-// another paper. False when the press of the spot inks isn't known.
-bool PutOnPaperOfPage(Conversion::SpotRoad& road, const std::vector<std::uint8_t>& paper) {
-  const std::vector<std::uint8_t> ofPage(paper.begin(), paper.begin() + std::ssize(road.white));
-  if (IsSamePaper(road.white, ofPage)) return true;
-  const auto pipeline = road.link->GetPipeline();
-  if (!pipeline) return false;
-  road.converter =
-      std::make_shared<InksOnPaperOfPage>(std::move(road.converter), pipeline, road.white, ofPage);
-  road.white = ofPage;
-  return true;
-}
-
-}  // namespace
 
 // ---- as they are ----
 
@@ -78,6 +60,10 @@ bool ConversionSetup::AddProcessLink() {
   if (!processLink_) return false;
   WarnOfOtherInks(processLink_->GetProcLinkPar().refinement);
   if (isUsed) job_->process = {.link = processLink_, .inputs = std::move(inputs)};
+  if (intent_ != TQor::RenderingIntent::Absolute) return true;
+  const auto paper = PrintPaper(*processLink_, request_.GetUse());
+  if (paper.empty()) return Fail("Error generating background separation");
+  printsPaper_ = std::ranges::count(paper, 0) < std::ssize(paper);
   return true;
 }
 
@@ -149,33 +135,6 @@ std::shared_ptr<TProcLink> ConversionSetup::MakeRefinementLink(const std::string
   return spots_->refinement = ::MakeRefinementLink(*refinement, settings_.linkProduct, destination_, par);
 }
 
-// The paper of the source is printed once. Spot inks and solids must know what it is there.
-bool ConversionSetup::AddBackground() {
-  // Over inks that hide it nothing takes its place.
-  if (!job_->process || intent_ != TQor::RenderingIntent::Absolute || pixels_ == Pixels::withHidingInks)
-    return true;
-  std::vector<std::uint8_t> paper = PrintPaper(*job_->process->link, request_.GetUse());
-  if (paper.empty()) return Fail("Error generating background separation");
-  paper.resize(job_->channels);
-  const auto refine = [&](const std::shared_ptr<const LinkConverter>& refinement) {
-    const auto inks = PlanesOf(paper.data(), destination_->GetNrInks());
-    if (refinement)
-      refinement->Convert(
-          {.in = {inks.data(), inks.size()}, .inStep = 1, .out = inks, .outStep = 1, .count = 1});
-  };
-  refine(job_->process->refinement);
-  job_->backgroundOfSpots = paper;
-  refine(job_->outputRefinement);
-  job_->background = std::move(paper);
-  const bool hasOthers =
-      job_->spots || std::ranges::any_of(inputs_, [](const Input& input) { return input.solid.has_value(); });
-  if (const auto pipeline = hasOthers ? job_->process->link->GetPipeline() : nullptr)
-    job_->paperUnderOthers = std::make_shared<const PaperUnderOthers>(
-        pipeline, std::vector(job_->backgroundOfSpots.begin(),
-                              job_->backgroundOfSpots.begin() + destination_->GetNrInks()));
-  return true;
-}
-
 // ---- solids ----
 
 bool ConversionSetup::AddSolids() {
@@ -184,8 +143,7 @@ bool ConversionSetup::AddSolids() {
     auto solid = FindOpaqueSolid(converter_, *input.solid, output_, inkMask_);
     if (!solid) return false;
     input.curve.opaqueSolid = *solid;
-    job_->opaqueInks.push_back(
-        {.input = NumberOf(input), .solid = std::move(*solid), .coversPaper = !input.solid->onlyExtraInks});
+    job_->opaqueInks.push_back({.input = NumberOf(input), .solid = std::move(*solid)});
   }
   return true;
 }
@@ -330,9 +288,6 @@ bool ConversionSetup::HoldConverters() {
   };
   if ((job_->process && !hold(*job_->process)) || (job_->spots && !hold(*job_->spots)))
     return Fail("Error creating the tables of a device link");
-  if (job_->spots && !job_->backgroundOfSpots.empty() &&
-      !PutOnPaperOfPage(*job_->spots, job_->backgroundOfSpots))
-    return Fail("Error generating background separation");
   JoinInksToProcess();
   return true;
 }
@@ -340,9 +295,7 @@ bool ConversionSetup::HoldConverters() {
 // One pass over the samples takes less time than two.
 void ConversionSetup::JoinInksToProcess() {
   const bool needsBlackOfProcess = job_->limit && job_->limit->black >= 0;
-  if (!job_->process || job_->process->refinement || !job_->directInks.empty() || !job_->background.empty() ||
-      needsBlackOfProcess)
-    return;
+  if (!job_->process || job_->process->refinement || !job_->directInks.empty() || needsBlackOfProcess) return;
   const auto join = [&](const std::shared_ptr<const LinkConverter>& over) {
     auto joined = JoinLinks(job_->process->converter, over);
     if (!joined) return false;

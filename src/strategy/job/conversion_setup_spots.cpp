@@ -74,12 +74,13 @@ bool ConversionSetup::AddSpotLinks() {
   if (!spots_->links.empty()) par.baseLink = spots_->links.back();
   if (converter_.IsProof() && destination_->IsMCProc() && par.blackMap != TQor::BlackGeneration::Separation)
     par.blackMap = TQor::BlackGeneration::Maximum;
-  Conversion::SpotRoad road{.link = MakeSpotLink(process, par), .inputs = {}, .white = {}};
+  Conversion::SpotRoad road{.link = MakeSpotLink(process, par), .inputs = {}, .printsPaper = false};
   if (!road.link) return Fail("Error creating device linkfor spot color conversion");
   Remember(spots_->links, road.link);
   if (!MakeTables(*road.link)) return false;
-  road.white = PrintPaper(*road.link, request_.GetUse());
-  if (road.white.empty()) return Fail("Error converting white through partproclink");
+  const auto paper = PrintPaper(*road.link, request_.GetUse());
+  if (paper.empty()) return Fail("Error converting white through partproclink");
+  road.printsPaper = std::ranges::count(paper, 0) < std::ssize(paper);
   for (Input* const input : inputs) {
     if (request_.GetUse() == TProcLink::Use::images) input->curve.link = road.link;
     input->curve.channel = static_cast<int>(road.inputs.size());

@@ -97,7 +97,7 @@ std::vector<ConversionSetup::Input*> ConversionSetup::OrderUnifiedInks() {
     ofPress.clear();
   };
   for (Input& input : inputs_) {
-    if (input.road != Road::link && !Hides(input)) continue;
+    if (input.road != Road::link && !IsLayer(input)) continue;
     if (input.opacity > kTransparent) arrange();
     if (!input.IsSpot()) {
       places.push_back(order.size());
@@ -166,12 +166,12 @@ bool ConversionSetup::GatherUnifiedInks(TProcFac::Unified& wanted, std::vector<s
 
 bool ConversionSetup::MatchInk(SpotInks::Ink& ink, const Input& input) {
   const bool hasOwnTints = settings_.tintBehavior == TQor::UnprofiledInksTintBehavior::OfInk;
-  if (input.curve.isSolidOfLink) ink.printed = MeasurePrint(input, *ink.printed);
+  if (input.isMeasured) ink.printed = MeasurePrint(input, *ink.printed);
   if (!ink.printed) return Fail("The press tells no colour of " + input.info.GetInkName());
   const InkHandle own = hasOwnTints ? ink.printed : MeasureSolid(ink.printed);
   ink.printed = PutOnPaper(own);
   if (input.isWhite && input.opacity > kTransparent) ink.printed = ShowGround(ink.printed);
-  if (pixels_ != Pixels::withHidingInks || !input.isWhite || !IsWhite(*ink.printed, White::lighterThanPress))
+  if (pixels_ != Pixels::withLayers || !input.isWhite || !IsWhite(*ink.printed, White::lighterThanPress))
     return MatchSolid(ink, own, input);
   ink.solid.assign(destination_->GetNrInks(), 1.0);
   ink.isMatched = true;
@@ -257,8 +257,7 @@ bool ConversionSetup::MatchSolid(SpotInks::Ink& ink, const InkHandle& own, const
   }
   // Beyond the inks of a press there are several compromises. Overprints that it does print don't follow
   // them.
-  if (isReached && !input.curve.isSolidOfLink)
-    ink.printed = AdjustInkToCustomValues(ink.printed, own, ink.solid);
+  if (isReached && !input.isMeasured) ink.printed = AdjustInkToCustomValues(ink.printed, own, ink.solid);
   // The destination has no substrate that its tints could lie on.
   if (settings_.tintBehavior == TQor::UnprofiledInksTintBehavior::OfDestination &&
       !converter_.GetSubstrateWfc())

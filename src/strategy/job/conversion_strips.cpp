@@ -13,7 +13,6 @@
 #include "strategy/job/conversion_strips.h"
 #include "strategy/job/host_page.h"
 #include "strategy/job/ink_layers.h"
-#include "strategy/job/paper_under_others.h"
 #include "strategy/job/solid_inks.h"
 
 namespace {
@@ -170,19 +169,10 @@ class Strip {
   int PrintProcess();
   int PrintAllLinks();
   int PrintSpots();
-  int PrintOver(const LinkPixels& added) const;
-  // Of the samples from there on what some plates lack.
-  int TakeOutPaper(std::size_t first, std::size_t count) const;
-  // On dark paper the colours of both layers tell that.
-  bool HasLayers() const { return !before_.All().empty(); }
-  void KeepBefore(std::size_t first, std::size_t count) const;
-  enum class Under { page, others };
-  int TakeOutPaperUnderAdded(Under under, std::size_t first, std::size_t count) const;
   struct Samples {
     std::size_t first, end;
   };
-  int PrintOpaqueInks();
-  int PrintOpaqueInks(std::vector<Plane> inks, Samples samples);
+  void PrintOpaqueInks();
   void PrintExtraInks();
   // Of what the process link printed, as much as the inks that came over it allow. Null for none.
   Plane GetKeptBlack();
@@ -210,11 +200,8 @@ class Strip {
   std::vector<std::uint8_t*> printed_;  // where the output is made
   Planes ownInputs_, blended_, ownPrinted_, added_;
   Planes blank_;  // without ink
-  Planes scratch_, hiding_, covered_;
+  Planes scratch_, hiding_;
   Planes blackOfLink_;
-  Planes lacking_;      // of the paper, to take out
-  Planes lackingOver_;  // the same of a layer, which nobody asks for
-  Planes before_;       // what spot inks were printed on, where a dark paper asks for it
 };
 
 std::size_t CountLinkInputs(const Conversion& job) {
@@ -236,11 +223,7 @@ Strip::Strip(const Run& run, const Tables& tables, Writes writes, std::size_t mo
       blank_(1, most, 0),
       scratch_(1, most),
       hiding_(1, most),
-      covered_(1, most),
-      blackOfLink_(job_.process && LimitsBlack(job_) ? 1 : 0, most),
-      lacking_(job_.channels, most, 0),
-      lackingOver_(1, most),
-      before_(job_.paperUnderOthers && job_.paperUnderOthers->IsDark() ? job_.destinationInks : 0, most) {}
+      blackOfLink_(job_.process && LimitsBlack(job_) ? 1 : 0, most) {}
 
 int Strip::Convert(const LinkPixels& pixels) {
   count_ = pixels.count;
@@ -259,7 +242,8 @@ int Strip::Convert(const LinkPixels& pixels) {
     printed_[channel] = writes_ == Writes::last ? ownPrinted_[channel] : pixels.out[channel];
     if (channel >= job_.destinationInks) std::copy_n(blank_[0], count_, printed_[channel]);
   }
-  if (PrintAllLinks() != 0 || PrintOpaqueInks() != 0) return -1;
+  if (PrintAllLinks() != 0) return -1;
+  PrintOpaqueInks();
   PrintExtraInks();
   const Plane keptBlack = GetKeptBlack();
   return WriteOutput(run_, printed_, 1, keptBlack, pixels);
@@ -310,114 +294,28 @@ int Strip::PrintProcess() {
 
 int Strip::PrintSpots() {
   const Conversion::SpotRoad& road = *job_.spots;
-  const bool isFirst = !job_.process && job_.directInks.empty();
   const std::vector<Plane> in = GetPlanes(road.inputs);
-  const LinkPixels pixels = Into(isFirst ? printed_ : added_.All(), in);
-  const auto print = [&](const LinkPixels& part) {
-    if (road.converter->Convert(part) != 0) return -1;
-    return isFirst ? 0 : PrintOver(part);
+  const LinkPixels pixels = Into(added_.All(), in);
+  const auto find = [&](std::size_t from) {
+    return road.printsPaper ? Samples{from, count_} : FindInk(in, from);
   };
-  const bool sharePaper = !job_.backgroundOfSpots.empty() && !isFirst;
-  const bool printsPaper = std::ranges::count(road.white, 0) < std::ssize(road.white);
-  if (printsPaper && !sharePaper) return print(pixels);
-  for (Samples samples = FindInk(in, 0); samples.first < count_; samples = FindInk(in, samples.end))
-    if (print(PartOfPixels(pixels, samples.first, samples.end).Get()) != 0) return -1;
+  for (Samples samples = find(0); samples.first < count_; samples = find(samples.end)) {
+    const auto [first, end] = samples;
+    if (road.converter->Convert(PartOfPixels(pixels, first, end).Get()) != 0) return -1;
+    for (int ink = 0; ink < job_.destinationInks; ++ink)
+      tables_.overprint.Print(added_[ink] + first, printed_[ink] + first, end - first);
+  }
   return 0;
-}
-
-int Strip::PrintOver(const LinkPixels& added) const {
-  const std::size_t first = added.out[0] - added_[0];
-  const std::vector<std::uint8_t>& paper = job_.backgroundOfSpots;
-  KeepBefore(first, added.count);
-  for (int ink = 0; ink < job_.destinationInks; ++ink) {
-    std::uint8_t* const under = printed_[ink] + first;
-    if (paper.empty())
-      tables_.overprint.Print(added.out[ink], under, added.count);
-    else
-      PrintWithoutPaper(added.out[ink], {job_.spots->white[ink], paper[ink]}, under, lacking_[ink] + first,
-                        added.count);
-  }
-  if (paper.empty()) return 0;
-  return HasLayers() ? TakeOutPaperUnderAdded(Under::page, first, added.count)
-                     : TakeOutPaper(first, added.count);
-}
-
-void Strip::KeepBefore(std::size_t first, std::size_t count) const {
-  for (std::size_t ink = 0; ink < before_.All().size(); ++ink)
-    std::copy_n(printed_[ink] + first, count, before_[ink] + first);
-}
-
-int Strip::TakeOutPaperUnderAdded(Under under, std::size_t first, std::size_t count) const {
-  // The page doesn't tell what lies where others were printed before, too.
-  const Planes page(job_.process->inputs.size(), count), others(1, count, 0);
-  for (const auto& ink : job_.directInks) AddInk(inputs_[ink.input] + first, others[0], count);
-  for (std::size_t ink = 0; under == Under::others && ink < job_.spots->inputs.size(); ++ink)
-    for (const int input : job_.spots->inputs[ink]) AddInk(inputs_[input] + first, others[0], count);
-  PaperUnderOthers::Layers layers;
-  for (std::size_t ink = 0; ink < job_.process->inputs.size(); ++ink) {
-    const auto& its = job_.process->inputs[ink];
-    const Plane known = (its.empty() ? blank_[0] : inputs_[its.front()]) + first;
-    for (std::size_t i = 0; i < count; ++i) page[ink][i] = others[0][i] > 0 ? 0 : known[i];
-    layers.page.push_back(page[ink]);
-  }
-  std::vector<std::uint8_t*> inks;
-  for (int ink = 0; ink < job_.destinationInks; ++ink) {
-    layers.before.push_back(before_[ink] + first);
-    layers.added.push_back(added_[ink] + first);
-    inks.push_back(printed_[ink] + first);
-  }
-  return job_.paperUnderOthers->TakeOut(layers, inks, count) ? 0 : -1;
-}
-
-int Strip::TakeOutPaper(std::size_t first, std::size_t count) const {
-  std::vector<Plane> lacking;
-  std::vector<std::uint8_t*> inks;
-  for (int ink = 0; job_.paperUnderOthers && ink < job_.destinationInks; ++ink) {
-    lacking.push_back(lacking_[ink] + first);
-    inks.push_back(printed_[ink] + first);
-  }
-  return inks.empty() || job_.paperUnderOthers->TakeOut(lacking, inks, count) ? 0 : -1;
 }
 
 // ---- inks over all others ----
 
-int Strip::PrintOpaqueInks() {
+void Strip::PrintOpaqueInks() {
   std::vector<Plane> inks;
   for (const auto& ink : job_.opaqueInks) inks.push_back(inputs_[ink.input]);
-  for (Samples samples = FindInk(inks, 0); samples.first < count_; samples = FindInk(inks, samples.end))
-    if (PrintOpaqueInks(inks, samples) != 0) return -1;
-  return 0;
-}
-
-int Strip::PrintOpaqueInks(std::vector<Plane> inks, Samples samples) {
-  for (Plane& ink : inks) ink += samples.first;
-  const std::size_t count = samples.end - samples.first;
-  const bool hasPaper = !job_.background.empty(), hasLayers = hasPaper && HasLayers();
-  if (hasPaper) {
-    std::copy_n(blank_[0], count, covered_[0]);
-    for (std::size_t i = 0; i < inks.size(); ++i)
-      if (job_.opaqueInks[i].coversPaper) Cover(inks[i], covered_[0], count);
-  }
-  if (hasLayers) {
-    KeepBefore(samples.first, count);
-    for (int ink = 0; ink < job_.destinationInks; ++ink)
-      std::memset(added_[ink] + samples.first, job_.background[ink], count);
-  }
-  for (int channel = 0; channel < job_.channels; ++channel) {
-    const bool prints = tables_.solids.Print(inks, count, channel, scratch_[0]);
-    const auto print = [&](std::uint8_t* under, std::uint8_t* lacking) {
-      PrintLayer({.layer = scratch_[0],
-                  .covered = (hasPaper ? covered_ : blank_)[0],
-                  .paper = hasPaper ? job_.background[channel] : std::uint8_t{0}},
-                 under, lacking, count);
-    };
-    if (!prints && !hasPaper) continue;
-    print(printed_[channel] + samples.first, lacking_[channel] + samples.first);
-    if (hasLayers && channel < job_.destinationInks) print(added_[channel] + samples.first, lackingOver_[0]);
-  }
-  if (hasLayers)
-    return TakeOutPaperUnderAdded(job_.spots ? Under::others : Under::page, samples.first, count);
-  return hasPaper ? TakeOutPaper(samples.first, count) : 0;
+  for (int channel = 0; channel < job_.channels; ++channel)
+    if (tables_.solids.Print(inks, count_, channel, scratch_[0]))
+      tables_.overprint.Print(scratch_[0], printed_[channel], count_);
 }
 
 void Strip::PrintExtraInks() {
@@ -435,11 +333,11 @@ void Strip::PrintExtraInks() {
 
 Plane Strip::GetKeptBlack() {
   if (!job_.process || !LimitsBlack(job_)) return nullptr;
-  std::copy_n(blank_[0], count_, covered_[0]);
-  for (const int input : job_.limit->inksOverLink) AddInk(inputs_[input], covered_[0], count_);
+  std::copy_n(blank_[0], count_, scratch_[0]);
+  for (const int input : job_.limit->inksOverLink) AddInk(inputs_[input], scratch_[0], count_);
   std::uint8_t* const black = blackOfLink_[0];
   for (std::size_t i = 0; i < count_; ++i)
-    black[i] = std::min(black[i], job_.limit->mostBlackUnder[covered_[0][i]]);
+    black[i] = std::min(black[i], job_.limit->mostBlackUnder[scratch_[0][i]]);
   return black;
 }
 

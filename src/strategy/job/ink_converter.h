@@ -153,7 +153,7 @@ class InkConverter : public TQorObj {
   // unless the host wants less ink.
   bool MayReduceInks(std::ptrdiff_t inks, bool areOwnInks, const std::vector<bool>& inkMask);
   // Whether process and spot inks go through one link. The static form does not count inks.
-  bool UseUnifiedDeviceLinkForProcessAndSpot(std::size_t inks);
+  bool UseUnifiedDeviceLinkForProcessAndSpot();
   static bool UseUnifiedDeviceLinkForProcessAndSpot(TQor::ColTransfType type, TProc& source,
                                                     TProc& destination);
   // What the last jobs made of their spot inks, for a job that began at that change of the library.

@@ -83,7 +83,7 @@ bool InkConverter::NeedsDeviceLink() {
   return destination && destination->IsCMYMask(mask);
 }
 
-bool InkConverter::UseUnifiedDeviceLinkForProcessAndSpot(std::size_t inks) {
+bool InkConverter::UseUnifiedDeviceLinkForProcessAndSpot() {
   const auto source = LoadSrcProc(), destination = source ? LoadDstProc() : nullptr;
   if (!destination) return false;
   if (IsDigital()) return settings_.process.HasBlackPreset();
@@ -157,15 +157,12 @@ std::vector<std::uint8_t> PrintPaper(TProcLink& link, TProcLink::Use use) {
   return printed;
 }
 
-bool IsSamePaper(const std::vector<std::uint8_t>& a, const std::vector<std::uint8_t>& b) {
-  constexpr int kHardlySeen = 5;  // 2 % of an ink
-  return std::ranges::equal(a, b, [](int ofA, int ofB) { return std::abs(ofA - ofB) <= kHardlySeen; });
-}
-
 bool PrintsPaperOfColours(TProcLink& link) {
   if (IsAppearanceMatch(link.GetProcLinkPar().intent)) return true;
+  constexpr int kHardlySeen = 5;  // 2 % of an ink
+  const auto isSame = [](int a, int b) { return std::abs(a - b) <= kHardlySeen; };
   const auto ofColours = PrintPaper(link, TProcLink::Use::singleColours);
-  return ofColours.empty() || IsSamePaper(ofColours, PrintPaper(link, TProcLink::Use::images));
+  return ofColours.empty() || std::ranges::equal(ofColours, PrintPaper(link, TProcLink::Use::images), isSame);
 }
 
 int InkConverter::LoadCMYKProcLink(const LinkRequest& request) {
@@ -256,7 +253,7 @@ TQor::ProcLinkPar InkConverter::MakeOwnLinkPar(const LinkRequest& request, const
   par.blackPointCompensation = settings_.blackPointCompensation;
   par.unified = isForced || IsProof() || (IsOrlend() && source.IsMCProc());
   // Spot inks that come later need Lab, too.
-  const bool hasLab = isForced || (IsProof() && UseUnifiedDeviceLinkForProcessAndSpot(0));
+  const bool hasLab = isForced || (IsProof() && UseUnifiedDeviceLinkForProcessAndSpot());
   par.unifiedMode = hasLab ? TQor::UnifiedMode::Lab : TQor::UnifiedMode::DeviceValues;
   if (settings_.linkPolicy == Policy::Named && par.resolution != kFinest) par.resolution = kStored;
   par.reuse = settings_.linkPolicy != Policy::Cached;

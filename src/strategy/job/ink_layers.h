@@ -20,26 +20,5 @@ void KnockOut(const std::uint8_t* by, double strength, std::uint8_t* ink, std::s
 // Adds amounts, up to the solid.
 void AddInk(const std::uint8_t* ink, std::uint8_t* sum, std::size_t count);
 
-// Adds an ink to what others cover of the paper.
-void Cover(const std::uint8_t* ink, std::uint8_t* covered, std::size_t count);
-
-// Prints inks over others where both bring the colour of the paper, which is to count once. Links that were
-// made apart may print it with bytes of their own. Where a plate has less of it than the added inks take
-// away, `lacking` tells how much.
-struct PaperBytes {
-  std::uint8_t ofAdded, ofOthers;
-};
-void PrintWithoutPaper(const std::uint8_t* added, PaperBytes paper, std::uint8_t* printed,
-                       std::uint8_t* lacking, std::size_t count);
-
 // Prints an ink that has a solid of its own over what is there.
 void PrintSolid(const std::uint8_t* ink, std::uint8_t solid, std::uint8_t* layer, std::size_t count);
-
-// Prints a layer of such inks over all others. Of the paper's colour, which others have printed, it leaves as
-// much as its inks don't cover: a tint is some of the solid beside some of the paper. One over the other
-// would be lighter than both where the paper is dark.
-struct SolidLayer {
-  const std::uint8_t *layer, *covered;
-  std::uint8_t paper;
-};
-void PrintLayer(const SolidLayer& layer, std::uint8_t* printed, std::uint8_t* lacking, std::size_t count);

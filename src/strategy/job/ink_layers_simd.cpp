@@ -26,13 +26,6 @@ std::uint8_t ToByte(double free, double added) {
 }
 constexpr double kNearest = 0.5, kDown = 0;
 
-// A plate can leave no more than all of the ground free. What it lacks for more would bring it down to that.
-void PrintFree(double free, std::uint8_t& printed, std::uint8_t& lacking) {
-  const double most = std::max(1.0, free);
-  printed = ToByte(free / most, kNearest);
-  lacking = ToByte(1 / most, kNearest);
-}
-
 constexpr std::size_t kPart = 128;
 
 // Whether any ink prints in the part that begins there.
@@ -67,60 +60,12 @@ void AddInk(const std::uint8_t* HWY_RESTRICT ink, std::uint8_t* HWY_RESTRICT sum
   for (std::size_t i = 0; i < count; ++i) sum[i] = static_cast<std::uint8_t>(std::min(sum[i] + ink[i], 255));
 }
 
-void Cover(const std::uint8_t* HWY_RESTRICT ink, std::uint8_t* HWY_RESTRICT covered, std::size_t count) {
-  for (std::size_t i = 0; i < count; ++i) {
-    const auto open = static_cast<std::uint8_t>(255 - covered[i]);
-    covered[i] = static_cast<std::uint8_t>(255 - mul(open, static_cast<std::uint8_t>(255 - ink[i])));
-  }
-}
-
-// What is printed without its paper. Under a paper that is a solid itself, nothing can be told of others.
-class OnPaper {
- public:
-  explicit OnPaper(std::uint8_t paper)
-      : paper_(paper), perPaper_(FreeOf(paper) == 0 ? 0 : 1 / FreeOf(paper)) {}
-
-  double Of(std::uint8_t byte) const {
-    return perPaper_ == 0 || byte == paper_ ? 1 : FreeOf(byte) * perPaper_;
-  }
-
- private:
-  std::uint8_t paper_;
-  double perPaper_;
-};
-
-// On a paper that is a solid itself nothing tells how much of it others take the place of: the lighter of
-// both stays.
-void PrintOnSolidPaper(const std::uint8_t* HWY_RESTRICT added, std::uint8_t* HWY_RESTRICT printed,
-                       std::size_t count) {
-  for (std::size_t i = 0; i < count; ++i) printed[i] = std::min(printed[i], added[i]);
-}
-
-void PrintWithoutPaper(const std::uint8_t* HWY_RESTRICT added, PaperBytes paper,
-                       std::uint8_t* HWY_RESTRICT printed, std::uint8_t* HWY_RESTRICT lacking,
-                       std::size_t count) {
-  const double paperFree = FreeOf(paper.ofAdded);
-  for (std::size_t i = 0; i < count; ++i)
-    PrintFree(FreeOf(added[i]) * (FreeOf(printed[i]) / paperFree), printed[i], lacking[i]);
-}
-
 void PrintSolid(const std::uint8_t* HWY_RESTRICT ink, std::uint8_t solid, std::uint8_t* HWY_RESTRICT layer,
                 std::size_t count) {
   const double ofSolid = FreeOf(solid);
   for (std::size_t i = 0; i < count; ++i) {
     const double under = FreeOf(layer[i]), left = FreeOf(ink[i]);
     layer[i] = ToByte((1 - left) * (ofSolid * under) + left * under, kDown);
-  }
-}
-
-// The layer leaves the ground free wherever no ink lies.
-void PrintLayer(const std::uint8_t* HWY_RESTRICT layer, const std::uint8_t* HWY_RESTRICT covered,
-                std::uint8_t paper, std::uint8_t* HWY_RESTRICT printed, std::uint8_t* HWY_RESTRICT lacking,
-                std::size_t count) {
-  const OnPaper onPaper(paper);
-  for (std::size_t i = 0; i < count; ++i) {
-    const double left = FreeOf(covered[i]), onInk = FreeOf(layer[i]) - left;
-    PrintFree(FreeOf(printed[i]) * left + onPaper.Of(printed[i]) * onInk, printed[i], lacking[i]);
   }
 }
 
@@ -133,11 +78,7 @@ namespace {
 HWY_EXPORT(FindSamples);
 HWY_EXPORT(KnockOut);
 HWY_EXPORT(AddInk);
-HWY_EXPORT(Cover);
-HWY_EXPORT(PrintOnSolidPaper);
-HWY_EXPORT(PrintWithoutPaper);
 HWY_EXPORT(PrintSolid);
-HWY_EXPORT(PrintLayer);
 }  // namespace
 
 std::size_t FindSamples(Find what, std::span<const std::uint8_t* const> inks, std::size_t first,
@@ -153,25 +94,7 @@ void AddInk(const std::uint8_t* ink, std::uint8_t* sum, std::size_t count) {
   HWY_DYNAMIC_DISPATCH(AddInk)(ink, sum, count);
 }
 
-void Cover(const std::uint8_t* ink, std::uint8_t* covered, std::size_t count) {
-  HWY_DYNAMIC_DISPATCH(Cover)(ink, covered, count);
-}
-
-void PrintWithoutPaper(const std::uint8_t* added, PaperBytes paper, std::uint8_t* printed,
-                       std::uint8_t* lacking, std::size_t count) {
-  if (paper.ofAdded < 255 && paper.ofOthers < 255) {
-    HWY_DYNAMIC_DISPATCH(PrintWithoutPaper)(added, paper, printed, lacking, count);
-  } else {
-    HWY_DYNAMIC_DISPATCH(PrintOnSolidPaper)(added, printed, count);
-    std::fill_n(lacking, count, std::uint8_t{0});
-  }
-}
-
 void PrintSolid(const std::uint8_t* ink, std::uint8_t solid, std::uint8_t* layer, std::size_t count) {
   HWY_DYNAMIC_DISPATCH(PrintSolid)(ink, solid, layer, count);
-}
-
-void PrintLayer(const SolidLayer& layer, std::uint8_t* printed, std::uint8_t* lacking, std::size_t count) {
-  HWY_DYNAMIC_DISPATCH(PrintLayer)(layer.layer, layer.covered, layer.paper, printed, lacking, count);
 }
 #endif

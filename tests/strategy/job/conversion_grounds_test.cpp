@@ -92,8 +92,7 @@ TEST_F(ConversionGrounds, ColoursOnOpaqueWhiteLookAsOnWhitePaper) {
           for (auto* const job : {&pixels, &onPaper}) job->insert(job->end(), {first, second});
         }
       // There the light of all layers counts, as in proofs.
-      const auto asProof = type == ColTransfType::Classic ? ColTransfType::Proof : type;
-      const auto wanted = Proof(*New(asProof, nullptr), {inks.end() - 2, inks.end()}, onPaper);
+      const auto wanted = Proof(*New(ColTransfType::Proof, nullptr), {inks.end() - 2, inks.end()}, onPaper);
       for (const Lab& substrate : {Lab{20, 0, 0}, Lab{50, 0, 0}, Lab{80, 0, 0}, Lab{45, 10, 25}}) {
         const auto found = Proof(*New(type, Opaque(substrate)), inks, pixels);
         double sum = 0;
@@ -112,7 +111,7 @@ TEST_F(ConversionGrounds, ColoursOnOtherOpaqueInksLookAsThereOnWhitePaper) {
   for (const ColTransfType type : kAllKinds)
     for (const InkHandle& ink : {brick, blue}) {
       const Inks inks{ink, over[0], over[1], over[2]};
-      const auto wanted = Proof(*New(type, nullptr), inks, pixels);
+      const auto wanted = Proof(*New(ColTransfType::Proof, nullptr), inks, pixels);
       for (const Lab& substrate : {Lab{20, 0, 0}, Lab{45, 10, 25}}) {
         const auto found = Proof(*New(type, Opaque(substrate)), inks, pixels);
         for (std::size_t i = 0; i < found.size(); ++i)

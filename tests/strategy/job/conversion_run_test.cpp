@@ -54,10 +54,8 @@ class Reference {
       for (int d = 0; d < kInks; ++d) {
         if (isFirst)
           out[d] = r[d];
-        else if (job_.background.empty())
-          Print(r[d], out[d]);
         else
-          out[d] = OnOnePaper(r[d], out[d], job_.spots->white[d]);
+          Print(r[d], out[d]);
       }
     }
     if (job_.outputRefinement) Refine(*job_.outputRefinement, out);
@@ -103,23 +101,14 @@ class Reference {
               0);
   }
 
-  static std::uint8_t OnOnePaper(double r, double o, double Q) {
-    return Floor(std::max(0.0, F - (F - r) * (F - o) / (F - Q)) + 0.5);
-  }
-
   void PrintOpaqueInks(const Bytes& in, Bytes& out) const {
-    double a = F;  // of the paper's colour that is left
-    for (const auto& ink : job_.opaqueInks) a = std::floor(a * (F - in[ink.input]) / F + 0.5);
-    if (job_.background.empty()) a = F;
     for (int c = 0; c < kChannels; ++c) {
       double L = 0;
       for (const auto& ink : job_.opaqueInks) {
         const double v = Floor(ink.solid[c] * F / 100 + 0.5), u = 1 - Amount(in[ink.input]);
         L = Floor((1 - u) * ((L - F) * (v - F) / -F + F) + u * L);
       }
-      const double P = job_.background.empty() ? 0 : job_.background[c];
-      const double v = (F - L - a) + a * (F - P) / F;  // on the paper
-      out[c] = Floor(std::max(0.0, F - v * (F - out[c]) / (F - P)) + 0.5);
+      Print(static_cast<int>(L), out[c]);
     }
   }
 
@@ -173,13 +162,6 @@ struct LinksOfJobs {
     });
   }
 
-  static Bytes PrintPaper(const std::shared_ptr<TProcLink>& link) {
-    const Bytes noInk(kInks);
-    Bytes paper(kInks);
-    link->ConvertAligned(noInk.data(), 1, paper.data(), 1, 1);
-    return paper;
-  }
-
   std::shared_ptr<TProcLink> process, output;
   std::vector<std::shared_ptr<TProcLink>> spots;
 };
@@ -222,15 +204,12 @@ Conversion MakeJob(const LinksOfJobs& links, Dice& any, const LinkEncoding& code
         .link = links.process, .inputs = {{0}, {1}, {2}, {3}}, .converter = links.process->GetConverter()};
     if (any(2)) job.process->inputs = {{0, 4}, {1}, {}, {3}};
     if (any(2)) job.process->refinement = links.output->GetConverter();
-    if (any(2)) job.background = {links.PrintPaper(links.process)};
-    job.background.resize(job.background.empty() ? 0 : kChannels);
-    job.backgroundOfSpots = job.background;
   }
   if (any(3)) {
     const auto& link = links.spots[any(2)];
     job.spots = {.link = link,
                  .inputs = {{4}, {}},
-                 .white = links.PrintPaper(link),
+                 .printsPaper = link == links.spots[1],
                  .converter = link->GetConverter()};
     if (any(2)) job.spots->inputs[1] = {6};
   }
