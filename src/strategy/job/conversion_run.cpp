@@ -13,27 +13,26 @@
 
 namespace {
 
-// How much of each pixel has no layers.
-std::vector<double> FindFree(const Conversion& job, const LinkPixels& pixels) {
+// How far each pixel is from the print without layers: all the way where they are more than traces of ink.
+std::vector<double> FindShares(const Conversion& job, const LinkPixels& pixels) {
+  constexpr double kTrace = 0.06;  // the print without them may have quite other inks
   const auto [noInk, solid, outNoInk, outSolid] = job.encoding;
-  std::vector<double> free(pixels.count, 1);
+  std::vector<double> shares(pixels.count);
   for (const int input : job.layers)
     for (std::size_t i = 0; i < pixels.count; ++i) {
       const int code = pixels.in[input][static_cast<std::ptrdiff_t>(i) * pixels.inStep];
-      free[i] *= 1.0 * (solid - code) / (solid - noInk);
+      shares[i] = std::min(shares[i] + (code - noInk) / (kTrace * (solid - noInk)), 1.0);
     }
-  return free;
+  return shares;
 }
 
-// What the link of all inks tells of the layers changes the print without them: so nothing jumps where they
-// begin.
+// Nothing jumps where layers begin.
 int ConvertBlock(const Conversion& job, const LinkPixels& pixels, const std::stop_token& end) {
-  const std::vector<double> free = FindFree(job, pixels);
+  const std::vector<double> shares = FindShares(job, pixels);
   std::vector<std::size_t> places;
   for (std::size_t i = 0; i < pixels.count; ++i)
-    if (free[i] < 1) places.push_back(i);
-  const Planes in(pixels.in.size(), places.size()), all(pixels.out.size(), places.size()),
-      bare(pixels.out.size(), places.size());
+    if (shares[i] > 0) places.push_back(i);
+  const Planes in(pixels.in.size(), places.size()), out(pixels.out.size(), places.size());
   for (std::size_t ink = 0; ink < pixels.in.size(); ++ink)
     std::ranges::transform(places, in[ink], [&, plane = pixels.in[ink]](std::size_t i) {
       return plane[static_cast<std::ptrdiff_t>(i) * pixels.inStep];
@@ -43,18 +42,14 @@ int ConvertBlock(const Conversion& job, const LinkPixels& pixels, const std::sto
   if (places.empty()) return 0;
 
   const std::vector<Plane> inks(in.All().begin(), in.All().end());
-  const Run run(job, end);
-  LinkPixels some{.in = inks, .inStep = 1, .out = all.All(), .outStep = 1, .count = places.size()};
-  if (ConvertInks(run, some) != 0) return -1;
-  for (const int input : job.layers)
-    std::fill_n(in[input], places.size(), static_cast<std::uint8_t>(job.encoding.inNoInk));
-  some.out = bare.All();
-  if (ConvertInks(run, some) != 0) return -1;
-  for (std::size_t channel = 0; channel < pixels.out.size(); ++channel)
+  const LinkPixels some{.in = inks, .inStep = 1, .out = out.All(), .outStep = 1, .count = places.size()};
+  if (ConvertInks(Run(job, end), some) != 0) return -1;
+  for (int channel = 0; channel < job.channels; ++channel)
     for (std::size_t i = 0; i < places.size() && pixels.out[channel]; ++i) {
       std::uint8_t& printed = pixels.out[channel][static_cast<std::ptrdiff_t>(places[i]) * pixels.outStep];
-      const double changed = all[channel][i] + free[places[i]] * (printed - bare[channel][i]);
-      printed = static_cast<std::uint8_t>(std::lround(std::clamp(changed, 0.0, 255.0)));
+      // Plates that are kept tell each trace.
+      const double share = channel < job.destinationInks ? shares[places[i]] : 1;
+      printed = static_cast<std::uint8_t>(std::lround(std::lerp(printed, out[channel][i], share)));
     }
   return 0;
 }

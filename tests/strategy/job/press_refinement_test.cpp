@@ -103,11 +103,12 @@ class PressRefinement : public testing::Test {
 };
 
 // In lengths of one colour, as in images.
+// Without traces of ink, which under white pass from one print to another.
 Bytes MakePixels(std::size_t planes) {
   std::mt19937 random(1);
   Bytes pixels(planes * kPixels);
   for (std::size_t i = 0; i < pixels.size(); i += 10)
-    std::fill_n(&pixels[i], 10, static_cast<std::uint8_t>(random() % 3 ? random() : 0));
+    std::fill_n(&pixels[i], 10, static_cast<std::uint8_t>(random() % 3 ? 16 + random() % 224 : 0));
   return pixels;
 }
 
