@@ -85,7 +85,7 @@ struct Conversion {
 
   // ---- pixels with layers ----
   // One link knows the light of all inks there. The others print as if the job didn't have these inks, and
-  // tints of them pass from one to the other.
+  // traces of them pass from one to the other.
   std::vector<int> layers{};
   std::shared_ptr<const Conversion> withoutLayers{};  // null for a job that has none
 

@@ -1,5 +1,7 @@
 #include <algorithm>
 #include <cmath>
+#include <numeric>
+#include <span>
 
 #include "platform/colour/labspace.h"
 #include "platform/text/topic_text.h"
@@ -284,6 +286,40 @@ TEST_F(ConversionGrounds, VeilsShowTheInksBelowThemAsTheProofDoes) {
               << press << ", kind " << static_cast<int>(type) << ", " << lightness << " of " << opacity
               << " over ink " << i;
       }
+  }
+}
+
+// Photographs with a spot ink print by other links there.
+TEST_F(ConversionGrounds, InksThatHideOthersBeginWithoutAnEdgeAndWithinTheInkLimit) {
+  constexpr int kMostInk = 220, kLevels = 25;
+  Inks inks = library_.Get()->GetProcFac()->MakeProc(kCoated)->GetInks();
+  inks.push_back(Opaque({48, 66, 40}, 0));
+  inks.push_back({});
+  const std::array<Bytes, 2> grounds{Bytes{120, 50, 0, 0, 100}, Bytes{255, 200, 180, 255, 255}};
+  for (const auto& [hiding, opacity] : {std::pair(Lab{95, 0, 0}, 0.5), {{35, 5, -35}, 0.9}}) {
+    inks.back() = Opaque(hiding, opacity);
+    for (const char* const press : {kUncoated, "CMYKOGV_ClassicColors"})
+      for (const ColTransfType type : kAllKinds)
+        for (const Bytes& ground : grounds) {
+          Bytes page;
+          for (int level = 0; level < kLevels; ++level) {
+            page.insert(page.end(), ground.begin(), ground.end());
+            page.push_back(static_cast<std::uint8_t>(level));
+          }
+          const auto strategy = New(type, nullptr, press);
+          strategy->SetRenderingIntent(TQor::RenderingIntent::Relative);
+          strategy->SetMaxCoverage(kMostInk);
+          const Bytes printed = Convert(*strategy, inks, page);
+          const auto colours = Proof(*strategy, inks, page);
+          const std::size_t channels = printed.size() / kLevels;
+          for (int level = 0; level < kLevels; ++level) {
+            SCOPED_TRACE(testing::Message() << press << ", kind " << static_cast<int>(type) << ", ink "
+                                            << hiding[0] << " at " << level << " over " << int{ground[0]});
+            const std::span inksOfLevel = std::span(printed).subspan(level * channels, channels);
+            EXPECT_LE(std::accumulate(inksOfLevel.begin(), inksOfLevel.end(), 0), 2.55 * kMostInk + 2);
+            if (level > 0) EXPECT_LT(Difference(colours[level], colours[level - 1]), 2);
+          }
+        }
   }
 }
 
