@@ -317,7 +317,7 @@ TEST_F(ConversionGrounds, InksThatHideOthersBeginWithoutAnEdgeAndWithinTheInkLim
                                             << hiding[0] << " at " << level << " over " << int{ground[0]});
             const std::span inksOfLevel = std::span(printed).subspan(level * channels, channels);
             EXPECT_LE(std::accumulate(inksOfLevel.begin(), inksOfLevel.end(), 0), 2.55 * kMostInk + 2);
-            if (level > 0) EXPECT_LT(Difference(colours[level], colours[level - 1]), 2);
+            EXPECT_LT(Difference(colours[level], colours[std::max(level - 1, 0)]), 2);
           }
         }
   }
