@@ -226,7 +226,7 @@ bool FillB2A(const ICCProfileRequest& request, TProc& proc, TProcLink& fromLab, 
   tables.device.resize(points * inks);
   tables.gamut.resize(points);
   const auto fill = [&](int first, int end) {
-    const LinkSample sample = link->MakeSample(LinkPipeline::Marks::none);
+    const LinkSample sample = link->MakeSample(LinkPipeline::For::singleColours);
     for (int point = first; point < end; ++point) {
       double quality = 0;
       if (sample(labs.At(point), std::span(tables.device).subspan(point * inks, inks), &quality) != 0)

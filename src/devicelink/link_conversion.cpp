@@ -279,6 +279,23 @@ bool LinkPipeline::Conversion::KeepLimit(std::span<double> destination) const {
   return !stages_.limit || stages_.limit->Apply(destination);
 }
 
+bool LinkPipeline::Conversion::ChangeSolids(std::span<const double> source,
+                                            std::span<double> destination) const {
+  const TProcLinkPar& par = stages_.GetPar();
+  if (!par.unified || par.solids.empty()) return true;
+  const auto makeSample = [this] {
+    return [conversion = std::make_shared<Conversion>(stages_)](std::span<const double> colour,
+                                                                std::span<double> printed, double*) {
+      return conversion->Convert(colour, printed) ? 0 : -1;
+    };
+  };
+  const auto* const solids = stages_.solids.Get(
+      {}, [&] { return UDLSolidCorrection::Make(par, PrintBySample(par, makeSample, false)); });
+  if (!*solids) return false;
+  (*solids)->ApplyToDevice(source, destination);
+  return KeepLimit(destination);
+}
+
 void LinkPipeline::Conversion::AddBlack(double sourceBlack, std::span<double> destination) const {
   // A table for many inks may have given black already to the others.
   const double own = destination.size() > 4 ? destination[stages_.black] : 1;

@@ -17,6 +17,7 @@
 #include "devicelink/limits/color_cleaner.h"
 #include "devicelink/link_pipeline.h"
 #include "devicelink/tproc_link_refinement.h"
+#include "devicelink/unified/udl_corrections.h"
 #include "platform/parallel/made_once.h"
 #include "process/tproc_iccdev.h"
 #include "separation/limited_inks.h"
@@ -81,6 +82,8 @@ struct LinkPipeline::Stages {
   std::optional<ColorCleaner> cleaner{};
   // Only marks come after it.
   std::optional<LimitedInks> limit{};
+  // Of unified links, for single colours.
+  mutable MadeOnce<std::optional<UDLSolidCorrection>> solids{};
   // For a look at a page: such colours become solids of all inks.
   enum class Marked { none, unprintable, printable } marked = Marked::none;
 };
@@ -128,6 +131,9 @@ class LinkPipeline::Conversion {
 
   // By how much the printed colour misses the one that is asked for.
   bool FindMissed(ColorIn asked, std::span<const double> device, double& difference) const;
+
+  // Towards what the link makes of them.
+  bool ChangeSolids(std::span<const double> source, std::span<double> destination) const;
 
   // Whatever has been found for the colour.
   bool MarkSource(std::span<const double> source, std::span<double> device);

@@ -168,19 +168,21 @@ bool LinkPipeline::MakeCleaner(Stages& stages) {
 
 const LinkProcesses& LinkPipeline::GetProcesses() const { return *stages_->processes; }
 
-LinkSample LinkPipeline::MakeSample(Marks marks) const { return MakeSampleInOrder(marks).convert; }
+LinkSample LinkPipeline::MakeSample(For use) const { return MakeSampleInOrder(use).convert; }
 
-LinkPipeline::SampleInOrder LinkPipeline::MakeSampleInOrder(Marks marks) const {
+LinkPipeline::SampleInOrder LinkPipeline::MakeSampleInOrder(For use) const {
   const auto conversion = std::make_shared<Conversion>(*stages_);
-  const auto convert = [conversion, marks](std::span<const double> source, std::span<double> destination,
-                                           double* quality) {
+  const auto convert = [conversion, use](std::span<const double> source, std::span<double> destination,
+                                         double* quality) {
     std::array<double, 3> lab;
     if (!conversion->Convert(source, destination) ||
         (quality &&
          !(conversion->FindLab(source, lab) && conversion->FindMissed(lab, destination, *quality))))
       return -1;
     if (quality) *quality = -*quality;
-    return marks == Marks::none || conversion->MarkSource(source, destination) ? 0 : -1;
+    const bool isDone = use == For::singleColours ? conversion->ChangeSolids(source, destination)
+                                                  : conversion->MarkSource(source, destination);
+    return isDone ? 0 : -1;
   };
   return {convert, [conversion](std::span<const double> colours) { conversion->Expect(colours); }};
 }

@@ -28,16 +28,17 @@ class LinkPipeline {
   ~LinkPipeline();
 
   const LinkProcesses& GetProcesses() const;
-  // Whether colours show what can be printed, as the library asks for it. Single ones are what they are.
-  enum class Marks { ofLibrary, none };
+  // Those of tables show what can be printed, as the library asks for it. Single ones are what they are, and
+  // solids what the link makes of them: tables add that when they have all points.
+  enum class For { tables, singleColours };
   // A way to convert with working memory of its own: each thread has one. The pipeline outlives it.
-  LinkSample MakeSample(Marks marks = Marks::ofLibrary) const;
+  LinkSample MakeSample(For use = For::tables) const;
   // The same for who knows the next colours: those that are expected, and come in that order, take less time.
   struct SampleInOrder {
     LinkSample convert;
     std::function<void(std::span<const double> colours)> expect;
   };
-  SampleInOrder MakeSampleInOrder(Marks marks = Marks::ofLibrary) const;
+  SampleInOrder MakeSampleInOrder(For use = For::tables) const;
   // The same with at least that much black, as a device value, as far as the colour allows it. False when a
   // process fails.
   using SampleWithBlack =

@@ -45,7 +45,7 @@ class SampleConverter : public LinkConverter {
         pipeline_(std::move(pipeline)) {}
 
   int Convert(const LinkPixels& pixels) const override {
-    const LinkSample sample = pipeline_->MakeSample(LinkPipeline::Marks::none);
+    const LinkSample sample = pipeline_->MakeSample(LinkPipeline::For::singleColours);
     std::vector<std::uint8_t> in(pixels.in.size()), before, out(pixels.out.size());
     std::vector<double> device(in.size()), printed(out.size());
     for (std::size_t i = 0; i < pixels.count; ++i) {
@@ -179,7 +179,7 @@ LinkSample TProcLink::MakeSample() {
   if (TakesExactWay(Use::singleColours)) {
     const auto pipeline = GetPipeline();
     if (!pipeline) return {};
-    return [pipeline, sample = pipeline->MakeSample(LinkPipeline::Marks::none)](auto... colour) {
+    return [pipeline, sample = pipeline->MakeSample(LinkPipeline::For::singleColours)](auto... colour) {
       return sample(colour...);
     };
   }
@@ -249,23 +249,8 @@ std::shared_ptr<const LinkConverter> TProcLink::GetTables() const {
 
 std::shared_ptr<const LinkConverter> TProcLink::GetConverter(Use use) {
   if (TakesExactWay(use)) return MakeSampleConverter();
-  auto tables = use == Use::singleColours ? GetTablesOfColours() : nullptr;
-  if (!tables) tables = MakeTables(Tables::storedOrNew);
+  auto tables = MakeTables(Tables::storedOrNew);
   return tables && tables->Prepare() ? tables : nullptr;
-}
-
-std::shared_ptr<const LinkConverter> TProcLink::GetTablesOfColours() {
-  const auto find = [&] {
-    const std::scoped_lock lock(madeMutex_);
-    return tablesOfColours_;
-  };
-  if (auto tables = find()) return tables;
-  if (IsPermanent() || HoldsFile()) return nullptr;
-  const auto loading = GetLibrary()->LockLoading();
-  if (auto tables = find()) return tables;
-  auto made = ComputeTablesOfColours();
-  const std::scoped_lock lock(madeMutex_);
-  return tablesOfColours_ = std::move(made);
 }
 
 std::shared_ptr<const LinkConverter> TProcLink::MakeTables(Tables wanted) {
@@ -404,7 +389,6 @@ int TProcLink::Store() {
 void TProcLink::SetTables(std::shared_ptr<const LinkConverter> tables) {
   const std::scoped_lock lock(madeMutex_);
   tables_ = std::move(tables);
-  tablesOfColours_.reset();
 }
 
 std::shared_ptr<const LinkPipeline> TProcLink::FindPressOf(const md_tetrab& table) {
@@ -433,7 +417,6 @@ void TProcLink::UnloadAcceleration() {
   if (GetProcLinkPar().isUserDefined && !IsPermanent() && !HoldsFile()) return;
   const std::scoped_lock lock(madeMutex_);
   tables_.reset();
-  tablesOfColours_.reset();
   // They hold the processes, which hosts unload, too.
   pipeline_.reset();
 }

@@ -187,9 +187,6 @@ class TProcLink : public TQorObj, public std::enable_shared_from_this<TProcLink>
   // ---- what a kind brings ----
   // All of it runs under the library's loading lock. Null when it cannot be done, with a message.
   virtual std::shared_ptr<const LinkConverter> ComputeTables();
-  // What single colours take where the exact way doesn't know all that the link does. Null for a kind that
-  // takes the tables of images.
-  virtual std::shared_ptr<const LinkConverter> ComputeTablesOfColours() { return nullptr; }
   virtual bool CanComputeTables() const { return !GetProcLinkPar().isUserDefined; }
   // The field of the stream that holds the tables, and the marker that ends the link's own fields.
   struct Section {
@@ -220,8 +217,6 @@ class TProcLink : public TQorObj, public std::enable_shared_from_this<TProcLink>
   // The exact way for images.
   std::shared_ptr<const LinkConverter> MakeSampleConverter();
   std::shared_ptr<const LinkConverter> GetTables() const;
-  // Null where those of images come from a file.
-  std::shared_ptr<const LinkConverter> GetTablesOfColours();
   std::shared_ptr<const LinkConverter> MakeTables(Tables tables);
   std::shared_ptr<const LinkConverter> TakeKeptTables();
   // All that tells what the link does, but for its processes and the content of what else it names.
@@ -259,7 +254,7 @@ class TProcLink : public TQorObj, public std::enable_shared_from_this<TProcLink>
   // Made on first use, under the library's loading lock. The mutex guards the pointers alone, and what stands
   // above.
   mutable TQor::MutexOverForks madeMutex_;
-  std::shared_ptr<const LinkConverter> tables_, tablesOfColours_;
+  std::shared_ptr<const LinkConverter> tables_;
   std::shared_ptr<const LinkPipeline> pipeline_;
   std::string contentHash_;
 };

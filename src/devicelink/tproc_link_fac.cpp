@@ -195,7 +195,8 @@ std::shared_ptr<TProcLink> TProcLinkFac::BuildProcLink(TProcLinkPar par, Existin
 }
 
 std::shared_ptr<TProcLink> MakeLinkOfKind(TProcLinkPar par) {
-  if (par.unified) return std::make_shared<TProcLinkUnified>(std::move(par));
+  if (par.unified && par.source->GetNrInks() <= TProcLinkUnified::kMostInks)
+    return std::make_shared<TProcLinkUnified>(std::move(par));
   if (TProcLinkDirty::IsNeededFor(par)) return std::make_shared<TProcLinkDirty>(std::move(par));
   // Spectra, or more inks than that towards Lab, would need a table too large or too coarse.
   if (par.source->GetNrInks() > kMostInksOfTable) return std::make_shared<TProcLink>(std::move(par));

@@ -9,7 +9,6 @@
 #include "devicelink/black/tproc_link_gcr_par.h"
 #include "devicelink/setting_list.h"
 #include "devicelink/tproc_link_refinement.h"
-#include "devicelink/unified/tproc_link_unified.h"
 #include "ink/tprocunified.h"
 #include "library/tlibrary.h"
 #include "platform/text/fold.h"
@@ -189,8 +188,7 @@ std::optional<TProcLinkPar> TProcLinkPar::Make(std::string_view product, std::sh
 }
 
 bool TProcLinkPar::NeedsUnifiedLink() const {
-  return source->IsUnifiedProc() && !destination->IsPseudoProc() && !PrefersFirstFour() &&
-         source->GetNrInks() <= TProcLinkUnified::GetMaxInks();
+  return source->IsUnifiedProc() && !destination->IsPseudoProc() && !PrefersFirstFour();
 }
 
 bool TProcLinkPar::KeepsBlackApart() const {

@@ -3,13 +3,18 @@
 #include <algorithm>
 #include <cmath>
 #include <numeric>
+#include <utility>
 
 InkReduction::InkReduction(const TProcLinkPar& par)
-    : isPrint_(par.destination->IsPrintProc()), most_(par.GetMostInk()) {
+    : isPrint_(par.destination->IsPrintProc()),
+      most_(par.GetMostInk()),
+      inks_(par.destination->GetNrInks()),
+      mostOfAll_(most_.GetBytes() > 0 ? most_.GetBytes() : static_cast<int>(255 * inks_)) {
   const int black = par.destination->GetKInk();
   if (!par.destination->HasCmykBlack() || !par.MayPrint(black)) return;
   black_ = black;
   mostBlack_ = static_cast<int>(255 * most_.black);
+  if (!par.source->IsUnifiedProc()) mostBlackBesideOthers_ = mostBlack_;
   for (const int ink : par.destination->GetCmykInks()) {
     if (ink == black) continue;
     if (par.MayPrint(ink))
@@ -55,4 +60,19 @@ bool InkReduction::Apply(std::span<int> inks, int most, int keptBlack) const {
     for (int& ink : inks) ink = ink * (most - blackNow) / others;
   black = blackNow;
   return true;
+}
+
+void InkReduction::Apply(std::span<float> colours) const {
+  constexpr float kRounding = 0.5;
+  const float most = static_cast<float>(mostOfAll_) + kRounding,
+              mostBlack = static_cast<float>(mostBlackBesideOthers_) + kRounding;
+  std::vector<int> inks(inks_);
+  for (; !colours.empty(); colours = colours.subspan(inks_)) {
+    const auto printed = colours.first(inks_);
+    if (std::reduce(printed.begin(), printed.end()) <= most && (black_ < 0 || printed[black_] <= mostBlack))
+      continue;
+    std::ranges::transform(printed, inks.begin(),
+                           [](float ink) { return static_cast<int>(std::lround(ink)); });
+    if (Apply(inks, mostOfAll_)) std::ranges::copy(inks, printed.begin());
+  }
 }

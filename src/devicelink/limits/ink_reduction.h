@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstddef>
 #include <span>
 #include <vector>
 
@@ -15,13 +16,18 @@ class InkReduction {
   // takes the place of grey, and what is still too much the other inks lose alike. Where there is too much
   // black, grey takes its place, except for what is kept. False when there is no need.
   bool Apply(std::span<int> inks, int most, int keptBlack = 0) const;
+  // The same for what a table mixes for any number of colours, up to the most ink of the link.
+  void Apply(std::span<float> colours) const;
 
  private:
   bool ReduceBlack(std::span<int> inks, int sum, int keptBlack) const;
 
   const bool isPrint_;
   const MostInk most_;
+  const std::size_t inks_;
+  const int mostOfAll_;
   int black_ = -1, mostBlack_ = 0;
-  std::vector<int> ofGrey_{};  // cyan, magenta and yellow, as far as they may print
-  bool printsGrey_ = true;     // with all of them, which black can replace
+  int mostBlackBesideOthers_ = 255;  // under spot inks, black can be that of a page without others
+  std::vector<int> ofGrey_{};        // cyan, magenta and yellow, as far as they may print
+  bool printsGrey_ = true;           // with all of them, which black can replace
 };

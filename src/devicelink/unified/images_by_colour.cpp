@@ -17,6 +17,5 @@ std::shared_ptr<const LinkConverter> MakeImagesByColour(const TProcLinkPar& par,
                               .encoding = par.encoding,
                               .labToProc = nullptr,
                               .byLabAndBlack = std::move(byLabAndBlack),
-                              .mostInk = par.GetMostInk().GetBytes(),
                               .reduction = InkReduction(par)});
 }

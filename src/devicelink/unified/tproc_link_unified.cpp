@@ -16,12 +16,6 @@
 
 namespace {
 
-TProcLinkPar WithTables(TProcLinkPar par) {
-  // The exact way of single colours knows nothing of these.
-  if (!par.solids.empty()) par.ucpl = 1;
-  return par;
-}
-
 TProcLinkPar WithFunction(TProcLinkPar par) {
   par.isUserDefined = par.unified = true;
   par.unifiedMode = TQor::UnifiedMode::DeviceValues;
@@ -33,21 +27,13 @@ TProcLinkPar WithFunction(TProcLinkPar par) {
 
 }  // namespace
 
-TProcLinkUnified::TProcLinkUnified(TProcLinkPar par) : TProcLink(WithTables(std::move(par))) {}
+TProcLinkUnified::TProcLinkUnified(TProcLinkPar par) : TProcLink(std::move(par)) {}
 
 TProcLinkUnified::TProcLinkUnified(TProcLinkPar par, LinkSample function)
     : TProcLink(WithFunction(std::move(par))), function_(std::move(function)) {}
 
-int TProcLinkUnified::GetMaxInks() { return SharedBuffer::kMostInks; }
-
 bool TProcLinkUnified::HasLab() const {
   return GetProcLinkPar().KeepsLabs() && !GetProcLinkPar().MayExchangeInks();
-}
-
-bool TProcLinkUnified::HasFewEnoughInks() const {
-  if (GetProcLinkPar().source->GetNrInks() <= GetMaxInks()) return true;
-  error_mess_fl("TProcLinkUnified::MakeAcceleration : Too many inks");
-  return false;
 }
 
 UnifiedGrid TProcLinkUnified::MakeGrid() const {
@@ -59,7 +45,10 @@ UnifiedGrid TProcLinkUnified::MakeGrid() const {
 std::shared_ptr<UnifiedTables> TProcLinkUnified::MakeTables(UnifiedGrid grid,
                                                             std::shared_ptr<LabToProcTable> ofFile) {
   const TProcLinkPar& par = GetProcLinkPar();
-  if (!HasFewEnoughInks()) return nullptr;
+  if (par.source->GetNrInks() > kMostInks) {
+    error_mess_fl("TProcLinkUnified::MakeAcceleration : Too many inks");
+    return nullptr;
+  }
   std::optional<PointColours> colours;
   std::function<std::shared_ptr<const LabToProcTable>()> labToProc;
   std::shared_ptr<const InksOfLabAndBlack> byLabAndBlack;
@@ -95,7 +84,7 @@ std::shared_ptr<UnifiedTables> TProcLinkUnified::MakeTables(UnifiedGrid grid,
       std::move(grid), std::move(*colours),
       UnifiedTables::Settings{static_cast<std::size_t>(par.destination->GetNrInks()), par.encoding,
                               std::move(labToProc), std::move(byLabAndBlack), keepsLab,
-                              par.isUserDefined ? 0 : par.GetMostInk().GetBytes(), InkReduction(par)});
+                              par.isUserDefined ? std::nullopt : std::optional<InkReduction>(par)});
 }
 
 std::shared_ptr<const LabToProcTable> TProcLinkUnified::FinishLabToProcTable(
@@ -148,6 +137,25 @@ std::shared_ptr<const LinkConverter> TProcLinkUnified::ComputeTables() {
                                                                                                  : nullptr;
 }
 
+// What the tables print without is known by now.
+bool TProcLinkUnified::AddCorrections(UnifiedTables& tables) {
+  const TProcLinkPar& par = GetProcLinkPar();
+  const auto print = [&](std::span<const std::uint8_t> colours) { return tables.ConvertAmounts(colours); };
+  if (HasLab()) {
+    auto cleaner = ColorCleaner::Make(
+        par, {.print = print,
+              .mostInk = par.maxCoverage > 0 ? par.maxCoverage / 100.0 : par.destination->GetNrInks(),
+              .solids = ColorCleaner::Solids::kept});
+    if (!cleaner) return false;
+    tables.SetCleaner(std::move(*cleaner));
+  }
+  // Pages that show what can be printed show it of solids, too.
+  if (GetSetting(*GetLibrary(), Settings::kVisualizeGamut) != 0) return true;
+  auto solids = UDLSolidCorrection::Make(par, print);
+  if (solids) tables.SetSolidCorrection(std::move(*solids));
+  return solids.has_value();
+}
+
 // Whether images have the process inks converted by a table that asks the press where pixels lie.
 bool TProcLinkUnified::HasGrowingTable(const UnifiedGrid& grid) const {
   const TProcLinkPar& par = GetProcLinkPar();
@@ -178,22 +186,6 @@ bool TProcLinkUnified::Finish(UnifiedTables& tables, bool hasGrowingTable) {
   if (par.MayExchangeInks()) points = std::max(points, kPointsToManyInks);
   tables.UseProcessTable(points);
   return true;
-}
-
-std::shared_ptr<const LinkConverter> TProcLinkUnified::ComputeTablesOfColours() {
-  if (GetProcLinkPar().isUserDefined) return nullptr;  // those of images do the same
-  const TProcLinkPar& par = GetProcLinkPar();
-  auto pipeline = GetPipeline();
-  if (!pipeline || !HasFewEnoughInks()) return nullptr;
-  auto tables = std::make_shared<UnifiedTables>(
-      MakeGrid(), MakeInkPoints(std::move(pipeline), par, LinkPipeline::Marks::none),
-      UnifiedTables::Settings{.outputs = static_cast<std::size_t>(par.destination->GetNrInks()),
-                              .encoding = par.encoding,
-                              .labToProc = nullptr,
-                              .mostInk = par.GetMostInk().GetBytes(),
-                              .reduction = InkReduction(par),
-                              .isExact = true});
-  return AddSolidCorrection(*tables) ? tables : nullptr;
 }
 
 int TProcLinkUnified::GetInkInfo(ColorIn lab, std::span<double> device, const TWFC* background) {

@@ -5,11 +5,10 @@
 #include <span>
 
 #include "devicelink/tproc_link.h"
+#include "platform/numeric/link_tables.h"
 #include "tqor/colour.h"
 
-class ColorCleaner;
 class LabToProcTable;
-class UDLSolidCorrection;
 class UnifiedTables;
 struct TWFC;
 struct UnifiedGrid;
@@ -18,8 +17,8 @@ struct UnifiedGrid;
 // that images hold: of the destination's inks, or of Lab, which a second table turns into these inks.
 class TProcLinkUnified : public TProcLink {
  public:
-  // Of the source. Links with more cannot convert.
-  static int GetMaxInks();
+  // Of the source.
+  static constexpr int kMostInks = SharedBuffer::kMostInks;
 
   explicit TProcLinkUnified(TProcLinkPar par);
   // Over a function of the host, which is called whenever a new colour comes, by one thread at a time. Any
@@ -38,7 +37,6 @@ class TProcLinkUnified : public TProcLink {
  protected:
   bool CanComputeTables() const override { return function_ || TProcLink::CanComputeTables(); }
   std::shared_ptr<const LinkConverter> ComputeTables() override;
-  std::shared_ptr<const LinkConverter> ComputeTablesOfColours() override;
   Section GetSection() const override { return {"unified", "@ENDPROCLINKUNIFIEDFIELD"}; }
   // tproc_link_unified_file.cpp
   bool WriteTables(std::ostream& out, const LinkConverter& converter, StreamFor purpose) override;
@@ -50,25 +48,18 @@ class TProcLinkUnified : public TProcLink {
   // Whether points hold Lab. They hold inks for colours of which a Lab doesn't tell enough, too.
   bool HasLab() const;
   UnifiedGrid MakeGrid() const;
-  // With a message when not.
-  bool HasFewEnoughInks() const;
   // Without any point yet. Null, with a message, when a process cannot convert.
   std::shared_ptr<UnifiedTables> MakeTables(UnifiedGrid grid, std::shared_ptr<LabToProcTable> ofFile);
 
   // The last steps, for tables of images.
   bool Finish(UnifiedTables& tables, bool hasGrowingTable);
+  bool AddCorrections(UnifiedTables& tables);
   bool HasGrowingTable(const UnifiedGrid& grid) const;
 
   // Makes it where there is none. Null when a process cannot convert or the callback stops the work.
   std::shared_ptr<const LabToProcTable> FinishLabToProcTable(std::shared_ptr<LabToProcTable> ofFile);
   // That of the base link, when it is the same; else nothing.
   std::function<std::shared_ptr<const LabToProcTable>()> TakeLabToProcTable() const;
-
-  // ---- tproc_link_unified_corrections.cpp ----
-  bool AddCorrections(UnifiedTables& tables);
-  bool AddSolidCorrection(UnifiedTables& tables);
-  std::optional<ColorCleaner> MakeCleaner(const UnifiedTables& tables);
-  std::optional<UDLSolidCorrection> MakeSolidCorrection(const UnifiedTables& tables) const;
 
   const LinkSample function_;
 };

@@ -5,7 +5,6 @@
 #include <utility>
 
 #include "ink/tprocunified.h"
-#include "platform/numeric/link_tables.h"
 
 namespace {
 
@@ -23,6 +22,27 @@ UDLSolidCorrection::UDLSolidCorrection(int sourceInks, std::vector<Solid> solids
     if (difference < 0.001) continue;
     bends_.push_back({std::move(solid), std::min(difference / kLargeDifference, 1.0) * kLargestRadius});
   }
+}
+
+std::optional<UDLSolidCorrection> UDLSolidCorrection::Make(const TProcLinkPar& par,
+                                                           const ColorCleaner::Print& print) {
+  const std::size_t inks = par.source->GetNrInks(), printedInks = par.destination->GetNrInks();
+  std::vector<Solid> solids;
+  for (std::size_t ink = 0; ink < std::min(inks, par.solids.size()); ++ink) {
+    const auto& wanted = par.solids[ink];
+    if (wanted.size() < printedInks) continue;
+    std::vector<std::uint8_t> solid(inks);
+    solid[ink] = 255;
+    const auto printed = print(solid);
+    if (!printed) return std::nullopt;
+    std::vector<float> difference;
+    for (std::size_t i = 0; i < printedInks; ++i)
+      difference.push_back(static_cast<float>(255 * (1 - std::clamp(wanted[i], 0.0, 1.0))) - (*printed)[i]);
+    solids.push_back({static_cast<int>(ink), std::move(difference)});
+  }
+  const auto* const unified = dynamic_cast<const TProcUnified*>(par.source.get());
+  return UDLSolidCorrection(static_cast<int>(inks), std::move(solids),
+                            unified ? unified->GetOpaqueSpotInks() : Opacities());
 }
 
 std::vector<std::uint8_t> UDLSolidCorrection::FindSolids(const UnifiedColours& colours) const {
@@ -58,9 +78,9 @@ void UDLSolidCorrection::Apply(const UnifiedColours& colours, std::span<float> o
       return colours.planes[bend.solid.source][pixel] > kSolid - bend.radius;
     };
     if (std::ranges::none_of(bends_, isNear)) continue;
-    double seen[SharedBuffer::kMostInks];
+    std::vector<double> seen(sourceInks_);
     for (int ink = 0; ink < sourceInks_; ++ink) seen[ink] = 1 - colours.planes[ink][pixel] / kSolid;
-    HideInks(opacities_, std::span(seen, sourceInks_));
+    HideInks(opacities_, seen);
     for (int ink = 0; ink < sourceInks_; ++ink) seen[ink] = kSolid * (1 - seen[ink]);
 
     for (const auto& [solid, radius] : bends_) {
@@ -77,4 +97,18 @@ void UDLSolidCorrection::Apply(const UnifiedColours& colours, std::span<float> o
       }
     }
   }
+}
+
+void UDLSolidCorrection::ApplyToDevice(std::span<const double> source, std::span<double> device) const {
+  const auto toAmount = [](double value) { return kSolid * (1 - std::clamp(value, 0.0, 1.0)); };
+  std::vector<std::uint8_t> inks(source.size());
+  std::vector<const std::uint8_t*> planes;
+  for (std::size_t ink = 0; ink < inks.size(); ++ink) {
+    inks[ink] = static_cast<std::uint8_t>(std::lround(toAmount(source[ink])));
+    planes.push_back(&inks[ink]);
+  }
+  std::vector<float> printed(device.size());
+  std::ranges::transform(device, printed.begin(), toAmount);
+  Apply({planes, 1}, printed);
+  std::ranges::transform(printed, device.begin(), [](double amount) { return 1 - amount / kSolid; });
 }

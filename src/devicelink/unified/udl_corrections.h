@@ -4,8 +4,11 @@
 #include <cstddef>
 #include <cstdint>
 #include <map>
+#include <optional>
 #include <span>
 #include <vector>
+
+#include "devicelink/limits/color_cleaner.h"
 
 // Colours of a unified link, by a plane for each ink of the source with 0 for no ink and 255 for solid.
 struct UnifiedColours {
@@ -25,9 +28,13 @@ class UDLSolidCorrection {
 
   UDLSolidCorrection() = default;
   UDLSolidCorrection(int sourceInks, std::vector<Solid> solids, Opacities opacities);
+  // To the solids of the link, from what it prints without. Nothing when a colour fails.
+  static std::optional<UDLSolidCorrection> Make(const TProcLinkPar& par, const ColorCleaner::Print& print);
 
   // Changes what the tables give: the amounts of the destination's inks from 0 to 255, colour after colour.
   void Apply(const UnifiedColours& colours, std::span<float> outputs) const;
+  // One colour, by device values.
+  void ApplyToDevice(std::span<const double> source, std::span<double> device) const;
   // Whether colours around the solid of that ink become others.
   bool Changes(int ink) const {
     return std::ranges::any_of(bends_, [=](const Bend& bend) { return bend.solid.source == ink; });

@@ -62,11 +62,10 @@ std::optional<PointColours> MakeLabPoints(const TProcLinkPar& par) {
   return processes ? std::optional(MakeLabPoints(processes)) : std::nullopt;
 }
 
-PointColours MakeInkPoints(std::shared_ptr<const LinkPipeline> pipeline, const TProcLinkPar& par,
-                           LinkPipeline::Marks marks) {
+PointColours MakeInkPoints(std::shared_ptr<const LinkPipeline> pipeline, const TProcLinkPar& par) {
   const std::size_t sourceInks = par.source->GetNrInks(), inks = par.destination->GetNrInks();
   return {.valuesPerPoint = inks,
-          .makeSample = [=] { return SampleInks(pipeline->MakeSample(marks), sourceInks, inks); }};
+          .makeSample = [=] { return SampleInks(pipeline->MakeSample(), sourceInks, inks); }};
 }
 
 namespace {

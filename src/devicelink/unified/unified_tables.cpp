@@ -177,9 +177,7 @@ bool UnifiedTables::ConvertSet(Block& block, Set set, const LinkPixels& pixels) 
 
 bool UnifiedTables::FindAmounts(Block& block, Set set, const Colours& colours,
                                 std::span<float> outputs) const {
-  if (settings_.isExact) {
-    if (!Calculate(block, colours, outputs)) return false;
-  } else if (settings_.labToProc) {
+  if (settings_.labToProc) {
     if (!FindLabs(block, set, colours)) return false;
     if (block.keepsLab) {
       ShowLabs(block, outputs);
@@ -200,7 +198,7 @@ bool UnifiedTables::FindAmounts(Block& block, Set set, const Colours& colours,
   }
   if (cleaner_.HasCleanColours()) Clean(colours, outputs);
   solids_.Apply(colours, outputs);
-  if (settings_.mostInk > 0) KeepLimit(outputs);
+  if (settings_.reduction) settings_.reduction->Apply(outputs);
   return true;
 }
 
@@ -209,17 +207,6 @@ void UnifiedTables::ShowLabs(const Block& block, std::span<float> outputs) const
   for (std::size_t i = 0; i < outputs.size(); ++i)
     if (const std::size_t k = i % settings_.outputs; k < block.labs.size())
       outputs[i] = static_cast<std::uint8_t>(std::lround(block.labs[k][i / settings_.outputs]));
-}
-
-bool UnifiedTables::Calculate(const Block& block, const Colours& colours, std::span<float> outputs) const {
-  std::vector<double> device(colours.planes.size());
-  for (std::size_t i = 0; i < colours.count; ++i) {
-    if (block.end.stop_requested()) return false;
-    for (std::size_t ink = 0; ink < device.size(); ++ink) device[ink] = 1 - colours.planes[ink][i] / 255.0;
-    if (!points_.CalculateSome(device, outputs.subspan(i * settings_.outputs, settings_.outputs)))
-      return false;
-  }
-  return true;
 }
 
 bool UnifiedTables::Interpolate(const GridPoints& points, Block& block, const Colours& colours,
@@ -277,19 +264,6 @@ void UnifiedTables::Clean(const Colours& colours, std::span<float> outputs) cons
   for (std::size_t i = 0; i < colours.count; ++i) {
     for (std::size_t ink = 0; ink < inks.size(); ++ink) inks[ink] = colours.planes[ink][i];
     cleaner_.Apply(inks, outputs.subspan(i * settings_.outputs, settings_.outputs));
-  }
-}
-
-// Nothing comes after it.
-void UnifiedTables::KeepLimit(std::span<float> outputs) const {
-  constexpr float kRounding = 0.5;
-  std::vector<int> inks(settings_.outputs);
-  for (; !outputs.empty(); outputs = outputs.subspan(inks.size())) {
-    const auto printed = outputs.first(inks.size());
-    if (std::reduce(printed.begin(), printed.end()) <= settings_.mostInk + kRounding) continue;
-    std::ranges::transform(printed, inks.begin(),
-                           [](float ink) { return static_cast<int>(std::lround(ink)); });
-    if (settings_.reduction->Apply(inks, settings_.mostInk)) std::ranges::copy(inks, printed.begin());
   }
 }
 

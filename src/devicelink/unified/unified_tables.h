@@ -62,12 +62,8 @@ class UnifiedTables : public LinkConverter {
     std::function<std::shared_ptr<const LabToProcTable>()> labToProc;
     // Beside points of amounts, unless it is null.
     std::shared_ptr<const InksOfLabAndBlack> byLabAndBlack{};
-    std::function<bool()> keepsLab{};  // asked by each conversion: whether that is left out
-    // Of all inks together, 255 for one solid; 0 for any amount.
-    int mostInk = 0;
-    std::optional<InkReduction> reduction{};
-    // Single colours aren't worth a point, nor what is lost between points.
-    bool isExact = false;
+    std::function<bool()> keepsLab{};               // asked by each conversion: whether that is left out
+    std::optional<InkReduction> reduction{};        // nothing comes after it
     std::size_t mostMemory = std::size_t{1} << 29;  // in bytes; each thread may add what some pixels need
   };
   UnifiedTables(UnifiedGrid grid, PointColours colours, Settings settings);
@@ -110,7 +106,6 @@ class UnifiedTables : public LinkConverter {
   struct Block;
   using Colours = UnifiedColours;
 
-  void KeepLimit(std::span<float> outputs) const;
   void Clean(const Colours& colours, std::span<float> outputs) const;
   // Of process inks under a set of spot inks. Null where points tell more, and when
   // the job ends.
@@ -128,7 +123,6 @@ class UnifiedTables : public LinkConverter {
   bool FindAmounts(Block& block, PixelsByInks::Set set, const Colours& colours,
                    std::span<float> outputs) const;
   void ShowLabs(const Block& block, std::span<float> outputs) const;
-  bool Calculate(const Block& block, const Colours& colours, std::span<float> outputs) const;
   bool Interpolate(const GridPoints& points, Block& block, const Colours& colours, float* values) const;
   // To the block.
   bool FindLabs(Block& block, PixelsByInks::Set set, const Colours& colours) const;

@@ -4,7 +4,6 @@
 #include <utility>
 
 #include "devicelink/tproc_link_fac.h"
-#include "devicelink/unified/tproc_link_unified.h"
 #include "ink/database/tinkdatabase.h"
 #include "ink/tbackground.h"
 #include "ink/tinkmodification.h"
@@ -73,8 +72,6 @@ bool ConversionSetup::AddUnifiedLink() {
   if (!GatherUnifiedInks(wanted, par.solids, road.inputs)) return false;
   const auto source = MakeUnifiedProc(wanted);
   if (!source) return Fail("Error creating source profile for unified process and spot color conversion");
-  // More inks than it has tables for are converted colour by colour.
-  par.unified = source->GetNrInks() <= TProcLinkUnified::GetMaxInks();
   road.link = library->GetProcLinkFac()->MakeProcLink(settings_.linkProduct, source, destination_, par);
   if (!road.link) return Fail("Error creating device linkfor spot color conversion");
   Remember(spots_->links, road.link);

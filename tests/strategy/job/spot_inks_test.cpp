@@ -328,9 +328,11 @@ TEST_F(SpotInksOfJobs, PrintAsAloneHoweverManyAJobHas) {
   constexpr int kProcess = 4, kSpots = 140, kStep = 23;
   constexpr double kMostApart = 2;
   Inks all = ProcessInks();
-  for (int i = 0; i < kSpots; ++i)
+  for (int i = 0; i < kSpots; ++i) {
+    const double vivid = i % 3 == 0 ? 2.2 : 1;  // beyond what the press prints
     all.push_back(library->Get()->GetInkDatabase()->NewColorInk(
-        "lab", std::array{35.0 + i % 50, i * 7 % 80 - 40.0, 40.0 - i * 11 % 80}, 0));
+        "lab", std::array{35.0 + i % 50, vivid * (i * 7 % 80 - 40), vivid * (40 - i * 11 % 80)}, 0));
+  }
   // Solids, tints, and two inks over each other.
   Bytes page;
   std::vector<std::pair<Inks, Bytes>> alone;
