@@ -64,10 +64,9 @@ std::vector<Amounts> ListAmounts(const ManyInkTables& tables, const std::vector<
                         : input == kHeldAtSolid ? Gradations{255}
                                                 : Gradations{0});
   }
-  const md_tetrab& all = tables.all.front();
   Amounts& amounts = lists.emplace_back();
-  for (int ink = 0; ink < all.inputs; ++ink)
-    amounts.push_back(ListAmounts(all.points, curves.empty() ? nullptr : &curves[ink]));
+  for (int ink = 0; ink < tables.all.inputs; ++ink)
+    amounts.push_back(ListAmounts(tables.all.points, curves.empty() ? nullptr : &curves[ink]));
   return lists;
 }
 

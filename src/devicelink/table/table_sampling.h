@@ -101,13 +101,8 @@ class SourceOfTable {
 // How many vertices such a table has for so many inks of the source.
 std::size_t CountVertices(const TableLayout& layout, int inks);
 
-// Calls `fill` for all vertices, the first one and the end of each part. False when it answers anything but
-// 0, or the callback stops the work.
-bool FillVertices(std::size_t vertices, const std::function<int(int first, int end)>& fill,
-                  TableProgress& progress, bool isParallel = true);
 // The byte at which a point of a table lies.
 std::uint8_t ByteOfPoint(int point, int points);
-std::vector<std::int32_t> IndexOfVertex(const md_tetrab& table, int vertex);
 
 // Null when a colour cannot be converted, the callback stops the work or the table would be too large.
 std::unique_ptr<md_tetrab> SampleTable(const TProc& source, const TProc& destination,
