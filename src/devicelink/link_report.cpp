@@ -59,10 +59,7 @@ std::vector<Amounts> ListAmounts(const ManyInkTables& tables, const std::vector<
   std::vector<Amounts> lists;
   for (const auto& [inputs, table] : tables.groups) {
     Amounts& amounts = lists.emplace_back();
-    for (const int input : inputs)
-      amounts.push_back(input >= 0              ? ListAmounts(table.points)
-                        : input == kHeldAtSolid ? Gradations{255}
-                                                : Gradations{0});
+    for (const int input : inputs) amounts.push_back(input >= 0 ? ListAmounts(table.points) : Gradations{0});
   }
   Amounts& amounts = lists.emplace_back();
   for (int ink = 0; ink < tables.all.inputs; ++ink)

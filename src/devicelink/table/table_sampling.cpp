@@ -94,7 +94,7 @@ SourceOfTable::SourceOfTable(const TProc& source, const TableLayout& layout)
 void SourceOfTable::Find(std::span<const double> bytes, std::span<double> device) const {
   for (std::size_t ink = 0; ink < device.size(); ++ink) {
     const int input = inputs_.empty() ? static_cast<int>(ink) : inputs_[ink];
-    const double byte = input >= 0 ? bytes[input] : input == kHeldAtSolid ? 255 : 0;
+    const double byte = input >= 0 ? bytes[input] : 0;
     const double share = 1 - byte / 255;
     device[ink] = std::lerp(solid_[ink], noInk_[ink], power_ == 1 ? share : std::pow(share, power_));
   }
