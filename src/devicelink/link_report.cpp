@@ -32,7 +32,7 @@ using Amounts = std::vector<Gradations>;
 Gradations ListAmounts(int points, const ByteCurve* curve = nullptr) {
   Gradations amounts;
   for (int point = 0; point < points; ++point) {
-    const long place = std::lround(255.0 * point / (points - 1));
+    const int place = ByteOfPoint(point, points);
     const auto distance = [=](std::uint8_t byte) { return std::abs(byte - place); };
     amounts.push_back(static_cast<std::uint8_t>(
         curve ? std::ranges::min_element(*curve, {}, distance) - curve->begin() : place));

@@ -149,11 +149,6 @@ std::size_t CountVertices(const TableLayout& layout, int inks) {
   return vertices;
 }
 
-std::uint8_t ByteOfPoint(int point, int points) {
-  const int steps = std::max(1, points - 1);
-  return static_cast<std::uint8_t>((510 * point + steps) / (2 * steps));
-}
-
 std::unique_ptr<md_tetrab> SampleTable(const TProc& source, const TProc& destination,
                                        const TableLayout& layout, const TableColours& colours,
                                        TableProgress& progress) {

@@ -101,9 +101,6 @@ class SourceOfTable {
 // How many vertices such a table has for so many inks of the source.
 std::size_t CountVertices(const TableLayout& layout, int inks);
 
-// The byte at which a point of a table lies.
-std::uint8_t ByteOfPoint(int point, int points);
-
 // Null when a colour cannot be converted, the callback stops the work or the table would be too large.
 std::unique_ptr<md_tetrab> SampleTable(const TProc& source, const TProc& destination,
                                        const TableLayout& layout, const TableColours& colours,
