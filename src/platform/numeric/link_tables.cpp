@@ -49,21 +49,17 @@ SharedBuffer::SharedBuffer(std::span<const std::uint8_t> resolutions, std::uint3
     : valuesPerPoint_(valuesPerPoint),
       stride_(InFours(valuesPerPoint)),
       rowLength_(resolutions[0] * stride_) {
-  for (const auto& group : groups) {
-    std::uint64_t inks = 0;
-    for (std::size_t i = 0; i < group.size(); ++i) inks |= std::uint64_t{group[i]} << i;
-    groups_.push_back(inks);
-    groupBits_ = group.size();
-  }
-
-  if (groups_.empty()) {
+  if (groups.empty()) {
     const double points = std::accumulate(resolutions.begin(), resolutions.end(), 1.0, std::multiplies());
     total = static_cast<std::uint32_t>(std::min(points, double{UINT32_MAX}));
     return;
   }
-  const auto occurTogether = [this](std::uint64_t inks) {
-    const std::uint64_t told = inks & ((std::uint64_t{1} << groupBits_) - 1);
-    return std::ranges::any_of(groups_, [told](auto group) { return !(told & ~group); });
+  const auto occurTogether = [&](std::uint64_t inks) {
+    return std::ranges::any_of(groups, [inks](const std::vector<bool>& group) {
+      for (std::size_t i = 0; i < group.size(); ++i)
+        if (inks >> i & 1 && !group[i]) return false;
+      return true;
+    });
   };
   double points = 0;
   for (std::uint64_t inks = 0; inks >> resolutions.size() == 0; ++inks) {
@@ -147,13 +143,6 @@ void VariableResolutionTable::Free::operator()(float** rows) const { std::free(r
 void VariableResolutionTable::SetSinglePointCalculationCallBack(
     std::unique_ptr<VariableResTable::SinglePointCalculationCallBack> callback) {
   callback_ = std::move(callback);
-}
-
-std::uint64_t VariableResolutionTable::GetBufferSize() const {
-  std::uint64_t size = 1;
-  for (const auto& levels : gradations_)
-    if (__builtin_mul_overflow(size, levels.size(), &size)) return UINT64_MAX;
-  return size;
 }
 
 SharedBuffer::Place VariableResolutionTable::PlaceOf(const std::uint8_t* gridIndices) const {

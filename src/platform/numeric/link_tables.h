@@ -44,10 +44,6 @@ class SharedBuffer {
   SharedBuffer(std::span<const std::uint8_t> resolutions, std::uint32_t& total,
                const std::vector<std::vector<bool>>& groups, std::uint32_t valuesPerPoint);
 
-  // The groups as sets of inks, the first ink in the lowest bit, and how many inks they tell about.
-  std::span<const std::uint64_t> GetGroups() const { return groups_; }
-  std::uint32_t GetGroupBits() const { return groupBits_; }
-
   // About how many bytes the points take, with all that tables keep to find them.
   std::size_t GetSize() const { return size_; }
   // Takes away all points but those of the first so many inks alone. Only when no table is there any more.
@@ -76,8 +72,6 @@ class SharedBuffer {
 
   std::size_t valuesPerPoint_, stride_, rowLength_;
   std::atomic<std::size_t> size_ = 0;
-  std::vector<std::uint64_t> groups_;
-  std::uint32_t groupBits_ = 0;
 
   // So many that threads seldom wait for each other.
   std::array<Part, 256> parts_;
@@ -96,9 +90,6 @@ class VariableResolutionTable {
   // To be set before anything is calculated.
   void SetSinglePointCalculationCallBack(
       std::unique_ptr<VariableResTable::SinglePointCalculationCallBack> callback);
-
-  // The number of points, at most 2^64 - 1.
-  std::uint64_t GetBufferSize() const;
 
   // Walks over all points from the one without ink on; the last ink moves fastest. A step calculates nothing.
   VariableResTable::Iterator GetBufferStart(bool calculate);

@@ -74,6 +74,9 @@ class md_tetrab {
 // limits and above 1 GiB of vertices.
 std::unique_ptr<md_tetrab> md_tetrab_new(int inputs, int outputs, int points);
 
+// The byte at which a point lies, of so many on an input.
+std::uint8_t ByteOfPoint(int point, int points);
+
 // The writable output bytes of a vertex; its coordinates on the inputs, too, where asked.
 std::uint8_t* md_tetrab_vertex_get(md_tetrab& table, const std::int32_t* index,
                                    std::uint8_t* coordinates = nullptr);

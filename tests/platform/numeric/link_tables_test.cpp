@@ -201,7 +201,6 @@ TEST(SubTable, SharesPointsAtWhichAnInkIsAbsent) {
 TEST(SubTable, WalksWithTheLastInkFastestAndKeepsWhatIsWrittenThere) {
   Link link({{0, 51, 255}, {0, 255}});
   const auto table = link.MakeTable({true, true});
-  EXPECT_EQ(table->GetBufferSize(), 6u);
   std::vector<std::vector<double>> devices;
   for (auto at = table->GetBufferStart(false); !at.end; table->GetNextBufferPoint(at)) {
     std::fill_n(at.values, 3, devices.size());
@@ -231,9 +230,5 @@ TEST(SharedBuffer, CountsThePointsOfItsGroups) {
     std::uint32_t total = 0;
     const SharedBuffer buffer(resolutions, total, groups, 3);
     EXPECT_EQ(total, expected);
-    EXPECT_EQ(buffer.GetGroups().size(), groups.size());
-    EXPECT_EQ(buffer.GetGroupBits(), groups.empty() ? 0 : 3);
   }
-  std::uint32_t total;
-  EXPECT_THAT(SharedBuffer(Bytes{3, 3, 3}, total, groups, 3).GetGroups(), ElementsAre(3, 6));
 }
