@@ -5,9 +5,7 @@
 #include <bit>
 #include <cmath>
 #include <cstdlib>
-#include <functional>
 #include <limits>
-#include <numeric>
 #include <utility>
 
 #include <boost/unordered/unordered_flat_map.hpp>
@@ -44,33 +42,8 @@ void FindPositions(std::span<const std::uint8_t> gradations, std::uint64_t step,
 
 }  // namespace
 
-SharedBuffer::SharedBuffer(std::span<const std::uint8_t> resolutions, std::uint32_t& total,
-                           const std::vector<std::vector<bool>>& groups, std::uint32_t valuesPerPoint)
-    : valuesPerPoint_(valuesPerPoint),
-      stride_(InFours(valuesPerPoint)),
-      rowLength_(resolutions[0] * stride_) {
-  if (groups.empty()) {
-    const double points = std::accumulate(resolutions.begin(), resolutions.end(), 1.0, std::multiplies());
-    total = static_cast<std::uint32_t>(std::min(points, double{UINT32_MAX}));
-    return;
-  }
-  const auto occurTogether = [&](std::uint64_t inks) {
-    return std::ranges::any_of(groups, [inks](const std::vector<bool>& group) {
-      for (std::size_t i = 0; i < group.size(); ++i)
-        if (inks >> i & 1 && !group[i]) return false;
-      return true;
-    });
-  };
-  double points = 0;
-  for (std::uint64_t inks = 0; inks >> resolutions.size() == 0; ++inks) {
-    if (!occurTogether(inks)) continue;
-    double inside = 1;
-    for (std::size_t i = 0; i < resolutions.size(); ++i)
-      if (inks >> i & 1) inside *= resolutions[i] - 1;
-    points += inside;
-  }
-  total = std::min(points, double(UINT32_MAX));
-}
+SharedBuffer::SharedBuffer(std::size_t ofFirstInk, std::size_t valuesPerPoint)
+    : valuesPerPoint_(valuesPerPoint), stride_(InFours(valuesPerPoint)), rowLength_(ofFirstInk * stride_) {}
 
 std::size_t SharedBuffer::PlaceHash::operator()(const Place& place) const {
   std::uint64_t mixed = 0;
@@ -112,10 +85,9 @@ void SharedBuffer::Forget(std::size_t keptInks) {
   size_ = rows * SizeOfRow();
 }
 
-VariableResolutionTable::VariableResolutionTable(std::vector<std::uint8_t> highest,
-                                                 std::vector<std::vector<std::uint8_t>> gradations,
+VariableResolutionTable::VariableResolutionTable(std::vector<std::vector<std::uint8_t>> gradations,
                                                  SharedBuffer& buffer, const std::vector<bool>& inks)
-    : buffer_(buffer), highest_(std::move(highest)), gradations_(std::move(gradations)) {
+    : buffer_(buffer), gradations_(std::move(gradations)) {
   for (std::size_t place = 0; place < inks.size(); ++place)
     if (inks[place]) inks_.push_back({place, 1, {}});
 
@@ -203,17 +175,16 @@ void VariableResolutionTable::VisitPoint(VariableResTable::Iterator& at) {
   at.values = buffer_.RowOf(part, place) + place[0] * buffer_.stride_;
 }
 
-VariableResTable::Iterator VariableResolutionTable::GetBufferStart(bool calculate) {
+VariableResTable::Iterator VariableResolutionTable::GetBufferStart() {
   const std::size_t inks = inks_.size();
   VariableResTable::Iterator at{nullptr, std::vector<double>(inks), false, std::vector<std::uint8_t>(inks)};
   VisitPoint(at);
-  if (calculate) EnsureIteratorHasConversion(at);
   return at;
 }
 
 void VariableResolutionTable::GetNextBufferPoint(VariableResTable::Iterator& at) {
   std::size_t i = inks_.size();
-  while (i > 0 && at.gridIndices[i - 1] == highest_[i - 1]) at.gridIndices[--i] = 0;
+  while (i > 0 && at.gridIndices[i - 1] + 1u == gradations_[i - 1].size()) at.gridIndices[--i] = 0;
   if (i > 0) {
     ++at.gridIndices[i - 1];
     VisitPoint(at);

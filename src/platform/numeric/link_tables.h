@@ -39,10 +39,8 @@ class SharedBuffer {
  public:
   static constexpr std::size_t kMostInks = 32;
 
-  // Resolutions are the gradations of each ink of the link. Sets `total` to the number of points, at most
-  // 2^32 - 1: those whose inks occur together in a group, or all when there are no groups.
-  SharedBuffer(std::span<const std::uint8_t> resolutions, std::uint32_t& total,
-               const std::vector<std::vector<bool>>& groups, std::uint32_t valuesPerPoint);
+  // So many points lie on the first ink.
+  SharedBuffer(std::size_t ofFirstInk, std::size_t valuesPerPoint);
 
   // About how many bytes the points take, with all that tables keep to find them.
   std::size_t GetSize() const { return size_; }
@@ -81,10 +79,9 @@ class SharedBuffer {
 // every ink. Only points that a conversion meets are ever calculated.
 class VariableResolutionTable {
  public:
-  // The highest grid index and the gradations of the inks that are set in `inks`: at least two for each, from
-  // 0 to 255, of which some may be equal.
-  VariableResolutionTable(std::vector<std::uint8_t> highest,
-                          std::vector<std::vector<std::uint8_t>> gradations, SharedBuffer& buffer,
+  // The gradations of the inks that are set in `inks`: at least two for each, from 0 to 255, of which some
+  // may be equal.
+  VariableResolutionTable(std::vector<std::vector<std::uint8_t>> gradations, SharedBuffer& buffer,
                           const std::vector<bool>& inks);
 
   // To be set before anything is calculated.
@@ -92,7 +89,7 @@ class VariableResolutionTable {
       std::unique_ptr<VariableResTable::SinglePointCalculationCallBack> callback);
 
   // Walks over all points from the one without ink on; the last ink moves fastest. A step calculates nothing.
-  VariableResTable::Iterator GetBufferStart(bool calculate);
+  VariableResTable::Iterator GetBufferStart();
   void GetNextBufferPoint(VariableResTable::Iterator& at);
   // False when the point cannot be calculated.
   bool EnsureIteratorHasConversion(const VariableResTable::Iterator& at);
@@ -126,7 +123,6 @@ class VariableResolutionTable {
                             std::size_t count, const std::uint32_t* pixels);
 
   SharedBuffer& buffer_;
-  std::vector<std::uint8_t> highest_;
   std::vector<std::vector<std::uint8_t>> gradations_;
   std::vector<Ink> inks_;
   std::unique_ptr<VariableResTable::SinglePointCalculationCallBack> callback_;
