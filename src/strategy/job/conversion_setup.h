@@ -130,7 +130,6 @@ class ConversionSetup {
   std::vector<int> FindBarredInks() const;
   bool MakeTables(TProcLink& link);  // where the job asks for them
   bool HoldConverters();
-  void JoinInksToProcess();
 
   // ---- conversion_setup_spots.cpp ----
   // Whether spot inks print on white in place of the source's paper.

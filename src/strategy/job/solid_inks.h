@@ -19,9 +19,3 @@ class SolidInks {
  private:
   std::vector<std::vector<std::uint8_t>> solids_{};
 };
-
-// The same for images.
-class PairsOfSolidInks : public PairsOfInks {
- public:
-  explicit PairsOfSolidInks(const std::vector<Conversion::OpaqueInk>& inks);
-};
