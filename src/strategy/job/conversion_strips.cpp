@@ -60,6 +60,35 @@ class Overprint {
   std::uint8_t free_[256];  // what an ink leaves, and the other way round
 };
 
+// How much an ink hides, for each of its bytes.
+ByteTable MakeHiding(double opacity) {
+  ByteTable hiding;
+  for (std::size_t amount = 0; amount < hiding.size(); ++amount)
+    hiding[amount] = static_cast<std::uint8_t>(static_cast<double>(amount) * opacity);
+  return hiding;
+}
+
+// What all strips of a call share.
+struct Run {
+  Run(const Conversion& job, const std::stop_token& end);
+
+  const Conversion& job;
+  const std::stop_token& end;
+  const std::vector<const ByteTable*> inputCurves, outputCurves;
+  const Overprint overprint{};
+  const SolidInks solids;
+  std::vector<ByteTable> extraHiding{};  // how much each extra ink hides
+};
+
+Run::Run(const Conversion& job, const std::stop_token& end)
+    : job(job),
+      end(end),
+      inputCurves(FindCurves(job.inputCurves, job.inputs)),
+      outputCurves(FindCurves(job.outputCurves, job.channels)),
+      solids(job.opaqueInks) {
+  for (const auto& ink : job.extraInks) extraHiding.push_back(MakeHiding(ink.opacity));
+}
+
 // Converts inks of the destination in place.
 int Refine(const Converter& refinement, const LinkPixels& printed) {
   if (!refinement) return 0;
@@ -128,34 +157,12 @@ int ConvertByLink(const Run& run, const LinkPixels& pixels) {
 
 // ---- all other jobs ----
 
-// How much an ink hides, for each of its bytes.
-ByteTable MakeHiding(double opacity) {
-  ByteTable hiding;
-  for (std::size_t amount = 0; amount < hiding.size(); ++amount)
-    hiding[amount] = static_cast<std::uint8_t>(static_cast<double>(amount) * opacity);
-  return hiding;
-}
-
-// What strips need beside the job itself.
-struct Tables {
-  explicit Tables(const Conversion& job);
-
-  Overprint overprint{};
-  const SolidInks solids;
-  std::vector<ByteTable> extraHiding{};  // how much each extra ink hides
-};
-
-Tables::Tables(const Conversion& job) : solids(job.opaqueInks) {
-  for (const auto& ink : job.extraInks)
-    extraHiding.push_back(MakeHiding(ink.opacity > kTransparent ? ink.opacity : 0));
-}
-
 // Takes samples through all stages, on one thread.
 class Strip {
  public:
   // When the planes of the caller are written: last, where they may be those that are read.
   enum class Writes { last, atOnce };
-  Strip(const Run& run, const Tables& tables, Writes writes, std::size_t mostSamples);
+  Strip(const Run& run, Writes writes, std::size_t mostSamples);
 
   int Convert(const LinkPixels& pixels);
 
@@ -192,7 +199,6 @@ class Strip {
 
   const Run& run_;
   const Conversion& job_;
-  const Tables& tables_;
   const Writes writes_;
 
   std::size_t count_ = 0;
@@ -209,10 +215,9 @@ std::size_t CountLinkInputs(const Conversion& job) {
   return job.spots ? std::max(most, job.spots->inputs.size()) : most;
 }
 
-Strip::Strip(const Run& run, const Tables& tables, Writes writes, std::size_t most)
+Strip::Strip(const Run& run, Writes writes, std::size_t most)
     : run_(run),
       job_(run.job),
-      tables_(tables),
       writes_(writes),
       inputs_(job_.inputs),
       printed_(job_.channels),
@@ -278,7 +283,7 @@ int Strip::PrintProcess() {
   for (int ink = 0; ink < job_.destinationInks && !IsProcessFirst(); ++ink)
     std::copy_n(blank_[0], count_, printed_[ink]);
   for (const auto& [input, channel] : job_.directInks) {
-    tables_.overprint.Print(inputs_[input], printed_[channel], count_);
+    run_.overprint.Print(inputs_[input], printed_[channel], count_);
   }
   if (job_.process) {
     const LinkPixels ofProcess = Into(IsProcessFirst() ? printed_ : added_.All());
@@ -287,7 +292,7 @@ int Strip::PrintProcess() {
     if (LimitsBlack(job_)) std::copy_n(ofProcess.out[job_.limit->black], count_, blackOfLink_[0]);
     if (Refine(job_.process->refinement, ofProcess) != 0) return -1;
     for (int ink = 0; ink < job_.destinationInks && !IsProcessFirst(); ++ink)
-      tables_.overprint.Print(added_[ink], printed_[ink], count_);
+      run_.overprint.Print(added_[ink], printed_[ink], count_);
   }
   return 0;
 }
@@ -303,7 +308,7 @@ int Strip::PrintSpots() {
     const auto [first, end] = samples;
     if (road.converter->Convert(PartOfPixels(pixels, first, end).Get()) != 0) return -1;
     for (int ink = 0; ink < job_.destinationInks; ++ink)
-      tables_.overprint.Print(added_[ink] + first, printed_[ink] + first, end - first);
+      run_.overprint.Print(added_[ink] + first, printed_[ink] + first, end - first);
   }
   return 0;
 }
@@ -314,20 +319,20 @@ void Strip::PrintOpaqueInks() {
   std::vector<Plane> inks;
   for (const auto& ink : job_.opaqueInks) inks.push_back(inputs_[ink.input]);
   for (int channel = 0; channel < job_.channels; ++channel)
-    if (tables_.solids.Print(inks, count_, channel, scratch_[0]))
-      tables_.overprint.Print(scratch_[0], printed_[channel], count_);
+    if (run_.solids.Print(inks, count_, channel, scratch_[0]))
+      run_.overprint.Print(scratch_[0], printed_[channel], count_);
 }
 
 void Strip::PrintExtraInks() {
   for (std::size_t i = 0; i < job_.extraInks.size(); ++i) {
     const auto& [input, opacity, channels] = job_.extraInks[i];
     if (opacity > kTransparent) {
-      Copy(inputs_[input], 1, hiding_[0], 1, count_, &tables_.extraHiding[i]);
+      Copy(inputs_[input], 1, hiding_[0], 1, count_, &run_.extraHiding[i]);
       for (const auto& before : std::span(job_.extraInks).first(i))
         for (const int channel : before.channels)
-          tables_.overprint.Print(blank_[0], printed_[channel], count_, hiding_[0]);
+          run_.overprint.Print(blank_[0], printed_[channel], count_, hiding_[0]);
     }
-    for (const int channel : channels) tables_.overprint.Print(inputs_[input], printed_[channel], count_);
+    for (const int channel : channels) run_.overprint.Print(inputs_[input], printed_[channel], count_);
   }
 }
 
@@ -349,7 +354,7 @@ std::vector<Plane> Strip::GetPlanes(const LinkInputs& inputs) {
     if (ink.size() > 1) {
       std::uint8_t* const both = blended_[planes.size()];
       std::copy_n(inputs_[ink.front()], count_, both);
-      for (const int other : std::span(ink).subspan(1)) tables_.overprint.Print(inputs_[other], both, count_);
+      for (const int other : std::span(ink).subspan(1)) run_.overprint.Print(inputs_[other], both, count_);
       planes.push_back(both);
     } else {
       planes.push_back(ink.empty() ? blank_[0] : inputs_[ink.front()]);
@@ -417,23 +422,17 @@ bool Overlap(const LinkPixels& pixels) {
 }
 
 int ConvertAll(const Run& run, const LinkPixels& pixels) {
-  const Tables tables(run.job);
   const auto writes = pixels.outStep == 1 && pixels.inStep >= 0 && !Overlap(pixels) ? Strip::Writes::atOnce
                                                                                     : Strip::Writes::last;
   return OnAllCores(pixels.count, [&](std::size_t first, std::size_t end) {
-    Strip strip(run, tables, writes, std::min(kStrip, end - first));
+    Strip strip(run, writes, std::min(kStrip, end - first));
     return InStrips(run, pixels, first, end, [&](const LinkPixels& part) { return strip.Convert(part); });
   });
 }
 
 }  // namespace
 
-Run::Run(const Conversion& job, const std::stop_token& end)
-    : job(job),
-      end(end),
-      inputCurves(FindCurves(job.inputCurves, job.inputs)),
-      outputCurves(FindCurves(job.outputCurves, job.channels)) {}
-
-int ConvertInks(const Run& run, const LinkPixels& pixels) {
-  return IsOneLink(run.job) && TakesInputs(run) ? ConvertAllByLink(run, pixels) : ConvertAll(run, pixels);
+int ConvertInks(const Conversion& job, const LinkPixels& pixels, const std::stop_token& end) {
+  const Run run(job, end);
+  return IsOneLink(job) && TakesInputs(run) ? ConvertAllByLink(run, pixels) : ConvertAll(run, pixels);
 }
