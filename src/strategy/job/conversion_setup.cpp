@@ -25,7 +25,7 @@ std::unique_ptr<Conversion> ConversionSetup::Make() {
                  .destinationInks = destination_->GetNrInks(),
                  .channels = output_.GetNrChannels(),
                  .fixedCount = request_.fixedCount,
-                 .finish = pixels_ == Pixels::all ? request_.finish : nullptr});
+                 .finish = request_.finish});
   if (!AddProcessLink()) return nullptr;
   const std::vector<int> layers = FindLayers();
   if (pixels_ == Pixels::all && !layers.empty()) return MakeWithLayers(layers);
@@ -39,8 +39,9 @@ std::unique_ptr<Conversion> ConversionSetup::Make() {
   AddOwnInks();
   AddExtraInks();
   if (!(isUnified_ ? AddUnifiedLink() : AddSpotLinks())) return nullptr;
-  if (!AddRefinement() || !AddSolids() || !AddInputCurves()) return nullptr;
-  if (!AddLastSteps() || !AddLimit() || !HoldConverters()) return nullptr;
+  if (!AddRefinement() || !AddSolids() || !AddInputCurves() || !AddOutputCurves()) return nullptr;
+  AddPress();
+  if (!AddLimit() || !HoldConverters()) return nullptr;
   return std::move(job_);
 }
 

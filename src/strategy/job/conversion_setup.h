@@ -117,8 +117,6 @@ class ConversionSetup {
   // The inputs that print over what the process link makes.
   std::vector<int> FindInksOverLink() const;
   bool AddInputCurves();
-  // Tuning curves, and the refinement of the press.
-  bool AddLastSteps();
   bool AddOutputCurves();
   // A refinement that is of no use for the job is left out, with a warning.
   void AddPress();

@@ -206,12 +206,6 @@ bool ConversionSetup::AddInputCurves() {
   return true;
 }
 
-bool ConversionSetup::AddLastSteps() {
-  if (!AddOutputCurves()) return false;
-  AddPress();
-  return true;
-}
-
 bool ConversionSetup::AddOutputCurves() {
   std::vector<TQor::InkInfo> channels = destination_->GetInkInfo();
   std::ranges::copy(output_.GetFurtherInks(channels), std::back_inserter(channels));
