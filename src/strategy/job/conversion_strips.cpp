@@ -7,6 +7,7 @@
 #include <span>
 #include <utility>
 
+#include "devicelink/table/ink_pairs.h"
 #include "platform/numeric/bytes.h"
 #include "platform/parallel/parallel_for.h"
 #include "strategy/job/conversion_limit.h"
@@ -176,9 +177,6 @@ class Strip {
   int PrintProcess();
   int PrintAllLinks();
   int PrintSpots();
-  struct Samples {
-    std::size_t first, end;
-  };
   void PrintOpaqueInks();
   void PrintExtraInks();
   // Of what the process link printed, as much as the inks that came over it allow. Null for none.
@@ -194,8 +192,6 @@ class Strip {
             .end = &run_.end};
   }
   std::vector<Plane> GetPlanes(const LinkInputs& inputs);
-  // The next ones that any ink prints, from there on; none at the end.
-  Samples FindInk(const std::vector<Plane>& inks, std::size_t from) const;
 
   const Run& run_;
   const Conversion& job_;
@@ -299,17 +295,12 @@ int Strip::PrintProcess() {
 
 int Strip::PrintSpots() {
   const Conversion::SpotRoad& road = *job_.spots;
-  const std::vector<Plane> in = GetPlanes(road.inputs);
-  const LinkPixels pixels = Into(added_.All(), in);
-  const auto find = [&](std::size_t from) {
-    return road.printsPaper ? Samples{from, count_} : FindInk(in, from);
-  };
-  for (Samples samples = find(0); samples.first < count_; samples = find(samples.end)) {
-    const auto [first, end] = samples;
-    if (road.converter->Convert(PartOfPixels(pixels, first, end).Get()) != 0) return -1;
-    for (int ink = 0; ink < job_.destinationInks; ++ink)
-      run_.overprint.Print(added_[ink] + first, printed_[ink] + first, end - first);
-  }
+  const std::vector<Plane> inks = GetPlanes(road.inputs);
+  const bool hasInk = std::ranges::any_of(inks, [&](Plane ink) { return HasInk(ink, count_); });
+  if (!hasInk && !road.printsPaper) return 0;
+  if (road.converter->Convert(Into(added_.All(), inks)) != 0) return -1;
+  for (int ink = 0; ink < job_.destinationInks; ++ink)
+    run_.overprint.Print(added_[ink], printed_[ink], count_);
   return 0;
 }
 
@@ -361,11 +352,6 @@ std::vector<Plane> Strip::GetPlanes(const LinkInputs& inputs) {
     }
   }
   return planes;
-}
-
-Strip::Samples Strip::FindInk(const std::vector<Plane>& inks, std::size_t from) const {
-  const std::size_t first = FindSamples(Find::ink, inks, from, count_);
-  return {first, FindSamples(Find::noInk, inks, first, count_)};
 }
 
 // ---- all strips ----

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "devicelink/table/ink_pairs.h"
 #include "strategy/job/ink_layers.h"
 
 SolidInks::SolidInks(const std::vector<Conversion::OpaqueInk>& inks) {

@@ -4,7 +4,6 @@
 #include <span>
 #include <vector>
 
-#include "devicelink/table/ink_pairs.h"
 #include "strategy/job/conversion.h"
 
 // Inks that have solids of their own in each channel, printed over each other.
