@@ -77,7 +77,6 @@ class ConversionSetup {
   // ---- conversion_setup.cpp: which inks take part, and which road each of them takes ----
   bool LoadProcesses();
   bool LoadInks();
-  double GetOpacityOfInk(const Input& input) const;
   // Of spot inks that a link would print. False, with the error set, when one cannot be printed as the
   // strategy is set to.
   bool ChooseSolid(Input& input);

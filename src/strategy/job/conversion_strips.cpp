@@ -202,7 +202,7 @@ class Strip {
   std::vector<std::uint8_t*> printed_;  // where the output is made
   Planes ownInputs_, blended_, ownPrinted_, added_;
   Planes blank_;  // without ink
-  Planes scratch_, hiding_;
+  Planes scratch_;
   Planes blackOfLink_;
 };
 
@@ -223,7 +223,6 @@ Strip::Strip(const Run& run, Writes writes, std::size_t most)
       added_(job_.destinationInks, most),
       blank_(1, most, 0),
       scratch_(1, most),
-      hiding_(1, most),
       blackOfLink_(job_.process && LimitsBlack(job_) ? 1 : 0, most) {}
 
 int Strip::Convert(const LinkPixels& pixels) {
@@ -278,9 +277,8 @@ int Strip::PrintAllLinks() {
 int Strip::PrintProcess() {
   for (int ink = 0; ink < job_.destinationInks && !IsProcessFirst(); ++ink)
     std::copy_n(blank_[0], count_, printed_[ink]);
-  for (const auto& [input, channel] : job_.directInks) {
+  for (const auto& [input, channel] : job_.directInks)
     run_.overprint.Print(inputs_[input], printed_[channel], count_);
-  }
   if (job_.process) {
     const LinkPixels ofProcess = Into(IsProcessFirst() ? printed_ : added_.All());
     const std::vector<Plane> inks = GetPlanes(job_.process->inputs);
@@ -318,10 +316,10 @@ void Strip::PrintExtraInks() {
   for (std::size_t i = 0; i < job_.extraInks.size(); ++i) {
     const auto& [input, opacity, channels] = job_.extraInks[i];
     if (opacity > kTransparent) {
-      Copy(inputs_[input], 1, hiding_[0], 1, count_, &run_.extraHiding[i]);
+      Copy(inputs_[input], 1, scratch_[0], 1, count_, &run_.extraHiding[i]);
       for (const auto& before : std::span(job_.extraInks).first(i))
         for (const int channel : before.channels)
-          run_.overprint.Print(blank_[0], printed_[channel], count_, hiding_[0]);
+          run_.overprint.Print(blank_[0], printed_[channel], count_, scratch_[0]);
     }
     for (const int channel : channels) run_.overprint.Print(inputs_[input], printed_[channel], count_);
   }
