@@ -144,7 +144,8 @@ bool ConversionSetup::GatherUnifiedInks(TProcFac::Unified& wanted, std::vector<s
     }
     addProcessInks();
     SpotInks::Ink& ink = FindSpotInk(input.ink, input.opacity);
-    if (!ink.isMatched && !MatchInk(ink, input)) return false;
+    if (!ink.isMatched) ink.isMatched = MatchInk(ink, input);
+    if (!ink.isMatched) return false;
     if (settings_.match == TQor::ColTransfMatch::Solids && !input.item && ink.solid.empty())
       converter_.Warn("TColTransf::InitConvert : The solid of " + input.info.GetInkName() +
                       " is not matched: the device link prints it, by a black-generation preset.");
@@ -168,11 +169,10 @@ bool ConversionSetup::MatchInk(SpotInks::Ink& ink, const Input& input) {
   const InkHandle own = hasOwnTints ? ink.printed : MeasureSolid(ink.printed);
   ink.printed = PutOnPaper(own);
   if (input.isWhite && input.opacity > kTransparent) ink.printed = ShowGround(ink.printed);
-  if (pixels_ != Pixels::withLayers || !input.isWhite || !IsWhite(*ink.printed, White::lighterThanPress))
-    return MatchSolid(ink, own, input);
-  ink.solid.assign(destination_->GetNrInks(), 1.0);
-  ink.isMatched = true;
-  return true;
+  const bool isBarePaper =
+      pixels_ == Pixels::withLayers && input.isWhite && IsWhite(*ink.printed, White::lighterThanPress);
+  if (isBarePaper) ink.solid.assign(destination_->GetNrInks(), 1.0);
+  return isBarePaper || MatchSolid(ink, own, input);
 }
 
 // Other inks keep their colour on any ground. White that is lighter lets it shine through.
@@ -236,7 +236,6 @@ bool ConversionSetup::MatchSolid(SpotInks::Ink& ink, const InkHandle& own, const
       !converter_.GetInkSimulator().GetReferenceLab(ink.printed, InkConverter::Mappings::ignored))
     return Fail("Error converting spotcolor " + input.info.GetBookName() + " " + input.info.GetInkName() +
                 " through unified devicelink.");
-  ink.isMatched = true;
   if (leavesItToLink) return true;
 
   ink.solid = input.customValues;
