@@ -177,9 +177,11 @@ class InkConverter : public TQorObj {
   void SetValues(AdvOptItem& item, std::vector<double> percents);
   // Names the inks that the items have values for, and the destination lacks; empty for none.
   std::string TellWaitingValues(std::span<const AdvOptItem> items);
-  // Gives an item the option and the values by the colour of its ink, for kinds of strategies that do so. The
-  // option that it has tells whether they are stabilized; with others the settings do. An unknown ink keeps
-  // its values. False when it has none, or cannot be converted.
+  // Whether it looks itself for the inks of single colours, and what option it chooses for these.
+  bool FindsBuilds() const { return IsOrlend() || (IsDigital() && !settings_.process.HasBlackPreset()); }
+  TQor::ColTransfInkOption ChooseOption() const;
+  // Gives an item the values by the colour of its ink, for kinds of strategies that do so, and with Default
+  // the option, too. An unknown ink keeps its values. False when it has none, or cannot be converted.
   bool ConvertItem(AdvOptItem& item);
 
   static constexpr std::array<std::string_view, kSpecialBooks> kSpecialBookNames{"pms1000c", "goec"};
