@@ -45,7 +45,7 @@ bool CompareNeeds(const TLibrary& library, std::span<TColorObjectInfoWithLocalSt
   const auto present = TCloudAPI(library).FindNodes(nodes);
   for (const auto& [object, record] : records) {
     record->SetPresentObjects(present);
-    if (!record->GetNews().empty()) object->downloadState = DownloadState::NewerInCloud;
+    if (!record->IsUpToDate()) object->downloadState = DownloadState::NewerInCloud;
   }
   return present != nullptr;
 }
