@@ -95,7 +95,7 @@ TEST_F(SharedCurves, BringTheCurvesOfTheirInks) {
   EXPECT_EQ(ContentOf(*Theirs()), ContentOf(*Mine()));
   const auto listed = TQor::TCloudAPI(there.Library()).ListAllColorObjects({}, set.type).first;
   ASSERT_EQ(listed.size(), 1u);
-  const auto& info = static_cast<const TQor::Cloud::TCalvoraCurveSetInfo&>(*listed.front());
+  const auto& info = static_cast<const TQor::Cloud::TCalvoraCurveSetInfo&>(*listed.front().info);
   EXPECT_EQ(info.referencedReferenceCurves, std::vector<std::string>{kTarget});
   EXPECT_EQ(info.referencedProfiles, std::vector<std::string>{"100%/a"});
 

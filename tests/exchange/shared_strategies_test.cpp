@@ -240,6 +240,9 @@ TEST_F(SharedStrategies, TellOfAPressThatTheRepositoryLacks) {
   there.Library().SetSessionCredentials({Ostrel::ToUTF8String(backup.Path()), cloud.traveller.token});
   const std::string told = std::string(kDestination) + " is newer here than in the repository";
   EXPECT_FALSE(there.IsUpToDate(key));
+  for (const auto& listed : TQor::Cloud::ListRepositoryObjects(there.Library(), press.type, {}))
+    EXPECT_EQ(listed.downloadState == TQor::Cloud::DownloadState::NewerInCloud,
+              listed.info->name == kDestination);
   EXPECT_EQ(there.DownloadChanges(key), std::pair(DownloadResult::Success, told));
   EXPECT_EQ(Print(there), bytes);
   EXPECT_EQ(there.DownloadChanges(key, {}, Replacing()), std::pair(DownloadResult::Success, std::string()));
