@@ -58,8 +58,10 @@ object is its owner, unless he becomes "readonly". Somebody who is given a role 
 
 STORE is the absolute path of a folder on a local disk, which hosts on this machine may use as their cloud
 domain; others take the server's address. The first account makes it. Whoever copies it takes all of its files,
-while no program uses them. This copies it at any time, and BACKUP is a store, too:
-    sqlite3 STORE/repository.sqlite "VACUUM INTO 'BACKUP/repository.sqlite'"
+while no program uses them. This copies it at any time, and the folder BACKUP is a store, too:
+    (umask 077; cd BACKUP && rm -f new && sqlite3 STORE/repository.sqlite "VACUUM INTO 'new'" && mv new repository.sqlite)
+To restore it, end the server and copy BACKUP/repository.sqlite into a new folder, or into STORE after you have removed
+STORE/repository.sqlite-wal: that would ruin it.
 Or it is a PostgreSQL database, for several servers: postgresql://USER@HOST/DATABASE. Its password belongs into the
 file ~/.pgpass, or another one that PGPASSFILE names, as HOST:PORT:DATABASE:USER:PASSWORD, and not into the command:
 everybody on this machine can read that.

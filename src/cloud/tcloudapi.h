@@ -110,8 +110,12 @@ class TCloudAPI {
       const Key& key, const std::vector<::Cloud::Property>& more, const Cloud::Progress& progress,
       const std::shared_ptr<const TCloudColorObjectMetaData>& local = {}) const;
   // What users own in the accounts of this one, and the status. An empty account stands for all of them.
-  std::pair<std::vector<std::shared_ptr<Cloud::TColorObjectInfo>>, int> ListAllColorObjects(
-      const std::string& accountId, Cloud::ColorObjectType type) const;
+  struct Listed {
+    std::shared_ptr<Cloud::TColorObjectInfo> info;
+    std::uint32_t stateNr = 0;  // of its node
+  };
+  std::pair<std::vector<Listed>, int> ListAllColorObjects(const std::string& accountId,
+                                                          Cloud::ColorObjectType type) const;
 
   // ---- publishing: tcloudapi_publish.cpp ----
   // Whatever was made is gone after a failure. Children that an earlier attempt has published stay as they

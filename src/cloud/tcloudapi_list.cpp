@@ -146,8 +146,8 @@ const std::vector<Kind>& GetKinds() {
 
 }  // namespace
 
-std::pair<std::vector<Info>, int> TCloudAPI::ListAllColorObjects(const std::string& accountId,
-                                                                 ColorObjectType type) const {
+std::pair<std::vector<TCloudAPI::Listed>, int> TCloudAPI::ListAllColorObjects(const std::string& accountId,
+                                                                              ColorObjectType type) const {
   const auto [accounts, status] = GetListOfOrganizations(connection_->GetIamAPI(), false);
   if (status != 200) return {{}, status};
   const auto kind = std::ranges::find(GetKinds(), type, &Kind::type);
@@ -158,7 +158,7 @@ std::pair<std::vector<Info>, int> TCloudAPI::ListAllColorObjects(const std::stri
       Cloud::DescriptionFields(Fields(PropertyType::Attribute, {"modificationDate"},
                                       Fields(PropertyType::Plain, {"repo-accountNumber"}, kind->fields)));
 
-  std::vector<Info> objects;
+  std::vector<Listed> objects;
   std::string last;
   constexpr int kPage = 1000;
   for (bool isDone = false; !isDone;) {
@@ -177,7 +177,7 @@ std::pair<std::vector<Info>, int> TCloudAPI::ListAllColorObjects(const std::stri
       object->type = type;
       Cloud::ReadDescription(hit, *object);
       object->accountInfo = *account;
-      objects.push_back(std::move(object));
+      objects.push_back({std::move(object), JsonGetOptionalUnsigned(hit, "state", 0)});
     }
   }
   return {std::move(objects), 200};

@@ -20,13 +20,14 @@ namespace {
 constexpr int kDone = 200;
 
 TColorObjectInfoWithLocalState WithLocalState(const TLibrary& library,
-                                              std::shared_ptr<TColorObjectInfo> object) {
+                                              std::shared_ptr<TColorObjectInfo> object,
+                                              std::uint32_t stateNr) {
   const auto local = FindSharedObjectAsListed(library, object->type, object->name);
   const auto copy = local ? local->GetCopy() : nullptr;
   if (!IsCopyOf(copy, {object->name, object->type, object->accountInfo}, object->nodeId))
     return {std::move(object)};
-  const bool isNewer = object->lastModifiedDate > copy->lastUploaded;
-  return {std::move(object), isNewer ? DownloadState::NewerInCloud : DownloadState::Downloaded,
+  const bool isSame = copy->IsUpToDateWith(object->nodeId, stateNr, object->lastModifiedDate);
+  return {std::move(object), isSame ? DownloadState::Downloaded : DownloadState::NewerInCloud,
           local->HasLocalChanges()};
 }
 
@@ -45,7 +46,7 @@ bool CompareNeeds(const TLibrary& library, std::span<TColorObjectInfoWithLocalSt
   const auto present = TCloudAPI(library).FindNodes(nodes);
   for (const auto& [object, record] : records) {
     record->SetPresentObjects(present);
-    if (!record->GetNews().empty()) object->downloadState = DownloadState::NewerInCloud;
+    if (!record->IsUpToDate()) object->downloadState = DownloadState::NewerInCloud;
   }
   return present != nullptr;
 }
@@ -64,7 +65,7 @@ TColorObjectInfoWithLocalState FindRepositoryObject(const TLibrary& library,
                                                     const TColorObjectTypeNameAndUBA& key) {
   const auto object = TCloudAPI(library).GetColorObjectInfo(key);
   if (object.status() == kDone) {
-    auto found = WithLocalState(library, object.result());
+    auto found = WithLocalState(library, object.result(), object.result()->stateNr);
     return CompareNeeds(library, {&found, 1}) ? found : TColorObjectInfoWithLocalState();
   }
   error_mess_fl("\"" + key.name + "\": " + object.message(), "tqor_cloud");
@@ -77,7 +78,7 @@ std::vector<TColorObjectInfoWithLocalState> ListRepositoryObjects(const TLibrary
   std::vector<TColorObjectInfoWithLocalState> list;
   auto [objects, status] = TCloudAPI(library).ListAllColorObjects(accountId, type);
   if (status != kDone) return list;
-  for (auto& object : objects) list.push_back(WithLocalState(library, std::move(object)));
+  for (auto& [object, stateNr] : objects) list.push_back(WithLocalState(library, std::move(object), stateNr));
   if (!CompareNeeds(library, list)) list.clear();
   return list;
 }

@@ -236,8 +236,6 @@ class SharedInkBook final : public SharedObject {
     using enum DownloadResult;
     const auto book = books_->MakeDownloaded(std::move(data.properties[kBookDocuments]), data.metaData);
     if (!book) return {LocalStoreFailed, "Could not construct color object from cloud data"};
-    if (const std::string ink = FindLostInk(*book); !ink.empty())
-      return {LocalObjectExists, "The shared ink book has no ink " + ink + ", which the local one has"};
     const auto lost = FindLostInks(*book);
     const NewInkNames renamed = book_ ? book->FindNewNames(*book_) : NewInkNames();
     book->SetNewNames(renamed, FetchedUsers::stay);
@@ -299,12 +297,16 @@ class SharedInkBook final : public SharedObject {
     return boost::algorithm::join(told, "\n");
   }
   // Strategies may print with the inks that came with them, and others with those that were made here.
-  std::string FindLostInk(TInkBookJson& arrived) const {
+  std::string WhyKept(const TColorObjectDownloadData& shared) const override {
+    if (!book_ || GetCopy()) return {};
+    const auto arrived = books_->MakeDownloaded(shared.properties.at(kBookDocuments), nullptr);
     const auto lock = inks_->Lock();
-    if (!book_ || book_->GetInkBookType() == InkBookType::Cloud) return {};
+    std::vector<std::string> own;
     for (const InkHandle& ink : book_->GetInks())
-      if (!arrived.GetInk(ink->GetName())) return ink->GetName();
-    return {};
+      if (arrived && !arrived->GetInk(ink->GetName())) own.push_back(ink->GetName());
+    if (own.empty()) return {};
+    return "The shared ink book has no ink " + boost::algorithm::join(own, ", ") +
+           ", which the local one has: copy it to a book of your own, and remove it from " + GetName();
   }
   bool SetCopy(const Record& record) const override {
     if (record) return !record->HasLocalChanges() && BeginSharing(book_->GetDocuments(), record);

@@ -44,6 +44,12 @@ bool IsOfLibrary(PublishResult result) {
 }
 bool IsOfLibrary(PublishChangesResult result) { return result == PublishChangesResult::Error; }
 
+// Without the empty ones.
+std::string InLines(std::vector<std::string> texts) {
+  std::erase(texts, "");
+  return boost::algorithm::join(texts, "\n");
+}
+
 // What cannot be stored here has told the reason, such as a full disk, by itself.
 template <class Work>
 std::invoke_result_t<Work> WithReasons(const Work& work) {
@@ -430,6 +436,7 @@ Outcome<DownloadResult> SharedObject::TakeOver(const TDownloaded& fetched, const
     return {NewerFormat, "The cloud color object's version is higher than the current zelqor version"};
   if (!GetContentName().empty() && !data.contentStreams.contains(GetContentName()))
     return {ContentStreamMissing, "The required content stream was not found"};
+  if (const std::string why = WhyKept(data); !why.empty()) return {LocalObjectExists, why};
   if (own == OwnChanges::askedFor && IsOwn() && IsSameAs(data)) own = OwnChanges::givenUp;
   if (own == OwnChanges::askedFor && Exists() && GetOrigin().hasLocalChanges &&
       GetState().CameFrom(*data.metaData))
@@ -501,56 +508,55 @@ Outcome<DownloadResult> SharedObject::TakeOverWithObjects(
   if (outcome->first != Success) return *outcome;
   TellAbsentObjects(arriving);
   auto brought = BringNews(arriving, resolutions, options, PartOf(progress, 50, 100));
-  for (const std::string& text : {outcome->second, FindAgain()->TellLacks()})
-    if (!text.empty()) brought.second += (brought.second.empty() ? "" : "\n") + text;
+  brought.second = InLines({brought.second, outcome->second});
   return brought;
 }
 
 Outcome<DownloadResult> SharedObject::TakeOverNews(const TDownloadOptions& options,
                                                    const Progress& progress) const {
   using enum DownloadResult;
+  const Outcome<DownloadResult> upToDate(UpToDate, "Download changes error - Is up to date");
   const auto record = LoadRecord();
-  if (record && !LookForNews(*record)) return {RequestFailed, kNoNews};
-  auto resolutions = record ? record->DecideNews() : VersionRecord::Resolutions();
-  if (record) TellAbsentObjects(*record);
-  if (record) record->TellOwnInksOfPresses();
-  if (record && resolutions.empty()) {
-    record->TakeOverCopies();
-    if (auto again = TakeOverAgain(*record, options, progress)) return *std::move(again);
-  }
+  if (!record) return upToDate;
+  if (!LookForNews(*record)) return {RequestFailed, kNoNews};
+  record->TakeOverCopies();
+  auto resolutions = record->DecideNews();
+  TellAbsentObjects(*record);
+  record->TellOwnInksOfPresses();
   if (resolutions.empty()) {
-    constexpr const char* kUpToDate = "Download changes error - Is up to date";
-    const std::string lacks = TellLacks();
-    return {UpToDate,
-            (record ? record->TellNeeded(kUpToDate) : kUpToDate) + (lacks.empty() ? "" : "\n" + lacks)};
+    const std::string others = TellOthers(*record);
+    return others.empty() ? upToDate : Outcome<DownloadResult>(Success, others);
   }
   auto own = OwnChanges::givenUp;
   if (auto refusal = Decide(record.get(), resolutions, options, own); refusal.first != Success)
     return refusal;
-  return BringNews(*record, resolutions, options, progress);
+  const bool comesAlong = std::ranges::any_of(resolutions, [&](const auto& one) {
+    return one.second == ReferencedObjectConflictResolution::UseCloud &&
+           one.first.type != ReferencedObjectType::Ink && !record->IsShared(one.first);
+  });
+  return comesAlong && !HasLocalChanges() ? TakeOverAgain(resolutions, options, progress)
+                                          : BringNews(*record, resolutions, options, progress);
 }
 
-std::optional<Outcome<DownloadResult>> SharedObject::TakeOverAgain(VersionRecord& record,
-                                                                   const TDownloadOptions& options,
-                                                                   const Progress& progress) const {
+Outcome<DownloadResult> SharedObject::TakeOverAgain(const VersionRecord::Resolutions& decided,
+                                                    const TDownloadOptions& options,
+                                                    const Progress& progress) const {
   using enum ReferencedObjectConflictResolution;
-  auto decided = record.DecideOwnOnes();
-  if (decided.empty() || HasLocalChanges()) return std::nullopt;
-  if (VersionRecord::DecideConflicts(decided, options) == VersionRecord::Decided::cancelled)
-    return Outcome<DownloadResult>(DownloadResult::Cancelled, kCancelled);
-  if (std::ranges::none_of(decided, [](const auto& one) { return one.second == UseCloud; }))
-    return std::nullopt;
   TDownloadOptions known = options;  // the host is asked once
   known.decideConflictResolutions = [&decided](VersionRecord::Resolutions& resolutions) {
     for (auto& [info, resolution] : resolutions) {
       const auto* const answer = VersionRecord::FindResolution(decided, info);
-      if (resolution == Conflict) resolution = answer && *answer != Conflict ? *answer : KeepLocal;
+      if (resolution == Conflict) resolution = answer ? *answer : KeepLocal;
     }
     return true;
   };
   const std::string before = GetDigest();
   return TakeOver(Fetch(GetCopy()->accountInfo, nullptr, PartOf(progress, 0, 60)), before, known, progress,
                   OwnChanges::givenUp);
+}
+
+std::string SharedObject::TellOthers(const VersionRecord& record) const {
+  return InLines({record.TellNeeded({}), FindAgain()->TellLacks()});
 }
 
 Outcome<DownloadResult> SharedObject::Decide(const VersionRecord* record,
@@ -608,6 +614,7 @@ Outcome<DownloadResult> SharedObject::BringNews(VersionRecord& record,
     const auto [result, reason] = IsCopyOf(object->GetCopy(), key, {})
                                       ? object->DownloadChanges(decided, part, OwnChanges::givenUp)
                                       : object->Download(key.accountInfo, decided, part, OwnChanges::givenUp);
+    record.Forget(info);
     if (result == UpToDate) continue;
     if (result != Success) all = LinkedObjectsNotUpdated;
     if (!reason.empty()) told.push_back(key.name + ": " + reason);
@@ -617,8 +624,8 @@ Outcome<DownloadResult> SharedObject::BringNews(VersionRecord& record,
   for (const auto& [info, key] : record.GetOwnTwins())
     FindSharedObjectAsStored(*library_, key.type, key.name)->Download(key.accountInfo, quietly, {});
   record.TakeOverCopies();
-  record.ForgetReplaced(resolutions);
-  return {all, record.TellNeeded(boost::algorithm::join(told, "\n"))};
+  told.push_back(TellOthers(record));
+  return {all, InLines(std::move(told))};
 }
 
 Outcome<DownloadResult> SharedObject::Download(const Account& account, const TDownloadOptions& options,

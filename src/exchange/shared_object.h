@@ -135,6 +135,9 @@ class SharedObject : public LibraryObject {
   virtual Outcome<DownloadResult> Store(TColorObjectDownloadData& data) const;
   // Whether that is what the library has.
   virtual bool IsSameAs(const TColorObjectDownloadData& shared) const;
+  // Why that can't take the place of the local one whatever the host wants, and what helps. Empty when it
+  // can.
+  virtual std::string WhyKept(const TColorObjectDownloadData& /*shared*/) const { return {}; }
   // The file alone, for types that keep the record apart.
   virtual bool StoreFile(const TColorObjectDownloadData&) const { return false; }
 
@@ -187,10 +190,11 @@ class SharedObject : public LibraryObject {
   Outcome<DownloadResult> KeepChanges(const TColorObjectDownloadData& shared) const;
   // Of an object that is up to date itself.
   Outcome<DownloadResult> TakeOverNews(const TDownloadOptions& options, const Progress& progress) const;
-  // The same version once more, with what came along and is lost or another one here by now. Nothing when the
-  // host keeps that.
-  std::optional<Outcome<DownloadResult>> TakeOverAgain(VersionRecord& record, const TDownloadOptions& options,
-                                                       const Progress& progress) const;
+  // The same version once more, with what came along and is lost or another one here by now.
+  Outcome<DownloadResult> TakeOverAgain(const VersionRecord::Resolutions& decided,
+                                        const TDownloadOptions& options, const Progress& progress) const;
+  // What it prints with or without, other than at home.
+  std::string TellOthers(const VersionRecord& record) const;
   // Fetches what others have changed of the objects that it needs, as far as that is decided.
   Outcome<DownloadResult> BringNews(VersionRecord& record, const VersionRecord::Resolutions& resolutions,
                                     const TDownloadOptions& options, const Progress& progress) const;

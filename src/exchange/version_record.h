@@ -108,14 +108,14 @@ class TReferencedObjectsVersionInfo {
   std::map<std::string, Cloud::TColorObjectTypeNameAndUBA> GetNodes() const;
   // What the questions below go by. Null for none of them.
   void SetPresentObjects(std::shared_ptr<const Cloud::TPresentObjects> present) { present_ = present; }
-  // Those of which the repository has another version than the library, each once, in the order in which they
-  // are stored. They are fetched by themselves.
+  // Those of which the library has another one than the repository, whatever the reason, each once and in the
+  // order in which they are stored. They are fetched by themselves.
   struct News {
     ReferencedObjectInfo info;
     Cloud::TColorObjectTypeNameAndUBA key;
   };
   std::vector<News> GetNews() const;
-  bool IsUpToDate() const;  // nor does the library have others under their names
+  bool IsShared(const ReferencedObjectInfo& info) const;  // there, where the user may see it
   // Those that the library has of its own, made here or got in an archive, and that are the same there.
   std::vector<News> GetOwnTwins() const;
   // Those that came from there, and that nobody shows the user any more: what has changed since is unknown.
@@ -129,8 +129,6 @@ class TReferencedObjectsVersionInfo {
   // Whom a change of that object would change, beside the top object. Not other copies that came with the
   // same object of the repository: they follow it together.
   std::vector<ObjectUser> FindOtherUsers(const ReferencedObjectInfo& info) const;
-  bool MayBeReplaced(const ReferencedObjectInfo& info) const;  // by what came along
-  bool FollowsByItself(const ReferencedObject& object) const;  // a copy that the repository still has
 
   // ---- streams and downloads: version_record_import.cpp ----
   // "referencedObjectInkBook_" and the name, for instance. Empty for what has no stream.
@@ -143,12 +141,11 @@ class TReferencedObjectsVersionInfo {
                                                                   const ReferencedObjectInfo& info);
   // Of a record that was just downloaded: what would become of each object.
   Resolutions GetReferencedObjectsAndConflictResolutions(bool allowReplace);
-  Resolutions DecideNews();  // the same of what GetNews lists alone
-  // What came along and was changed or lost here, though the repository has nothing newer.
-  Resolutions DecideOwnOnes();
+  Resolutions DecideNews();  // of one that is kept, the same of what is not as there now
+  bool IsUpToDate() { return DecideNews().empty() && TellNeeded({}).empty(); }
   // An answer to the host, after that: with what others need as the library has it, and who they are.
   std::string TellNeeded(std::string_view answer) const;
-  void ForgetReplaced(const Resolutions& decided);  // which the library had otherwise
+  void Forget(const ReferencedObjectInfo& info);  // which the library had otherwise, and is replaced
   // Presses go by the inks of their books. Books that no repository has can get others after the press came.
   void TellOwnInksOfPresses();
   // As the host wants it.
@@ -176,7 +173,8 @@ class TReferencedObjectsVersionInfo {
   enum class LinkHere { madeHere, asItCame, cameWithLaterOne };
   LinkHere LookAtLink(const ReferencedObjectInfo& info) const;
   std::string GetNodeOf(const ReferencedObjectInfo& info) const;
-  // What is decided of a copy that can follow its repository, and of what has another version there.
+  // The one rule for what the repository has: it follows unless it was changed or made here. Nothing for
+  // others, which only come along.
   std::optional<ReferencedObjectConflictResolution> DecideShared(const ReferencedObject& object);
   void TellInks(const std::string& press, const std::string& others);
   bool TellOtherUsers(const ReferencedObjectInfo& info);  // false when there are none

@@ -37,6 +37,23 @@ bool MayChange(const LibraryObject& object) {
   return !origin.isShipped && !origin.isCopy && (origin.wasCopy || !origin.isProtected);
 }
 
+// What came along, whatever a host has decided. A book keeps its inks, but for those that come.
+bool MayTake(const Record& record, const ReferencedObject& object) {
+  const TLibrary& library = *record.GetLibrary();
+  const auto mayBeReplaced = [&](const ReferencedObjectInfo& info) {
+    const auto found = LibraryObject::Find(library, info);
+    return !found || (MayChange(*found) && record.FindOtherUsers(info).empty());
+  };
+  if (object.info.type != ReferencedObjectType::InkBook) return mayBeReplaced(object.info);
+  const auto book = LibraryObject::Find(library, object.info);
+  if (!book) return true;
+  const bool mayChange =
+      MayChange(*book) && library.GetInkDatabase()->BookUsesNewFileFormat(object.info.qorName);
+  return mayChange && std::ranges::all_of(object.referencedObjects, [&](const ReferencedObject& ink) {
+           return HasContentOf(library, ink) || mayBeReplaced(ink.info);
+         });
+}
+
 }  // namespace
 
 std::string Record::MakeContentStreamName(ReferencedObjectType type, std::string_view name) {
@@ -48,11 +65,6 @@ std::string Record::MakeContentStreamName(ReferencedObjectType type, std::string
 }
 
 // ---- what would become of each object ----
-
-bool Record::MayBeReplaced(const ReferencedObjectInfo& info) const {
-  const auto found = LibraryObject::Find(*library_, info);
-  return !found || (MayChange(*found) && FindOtherUsers(info).empty());
-}
 
 const Decision* Record::FindResolution(const Resolutions& resolutions, const ReferencedObjectInfo& info) {
   const auto found = std::ranges::find_if(resolutions, [&](const auto& entry) {
@@ -81,7 +93,8 @@ Record::Resolutions Record::GetReferencedObjectsAndConflictResolutions(bool allo
       neededByOthers_.insert(origin.isCopy
                                  ? GetText(info, Key::InkBookName, info.qorName) + " is to be updated, too"
                                  : info.qorName + " is another one here, which can only be read");
-    if (!MayChange(*found) || TellOtherUsers(info)) return Decision::Conflict;
+    // Nobody is asked for what can't be done.
+    if (!MayChange(*found) || TellOtherUsers(info)) return Decision::KeepLocal;
     // What every library begins with gives way as long as nothing prints with it.
     if (info.type == Ink && inks->HasStandardInksOnly(GetText(info, Key::InkBookName)))
       return Decision::UseCloud;
@@ -94,7 +107,8 @@ Record::Resolutions Record::GetReferencedObjectsAndConflictResolutions(bool allo
   Resolutions resolutions;
   const auto decide = [&](ReferencedObject& object, bool mayBeAdded) {
     const auto found = LibraryObject::Find(*library_, object.info);
-    if (found) object.info.localHash = found->GetContentHashAs(object.cloudHash).value_or("");
+    std::string& hash = object.info.localHash;  // a record that is kept knows it
+    if (found && hash.empty()) hash = found->GetContentHashAs(object.cloudHash).value_or("");
     return resolutions[object.info] = found && object.IsUnchanged() ? Decision::KeepLocal
                                       : !found && mayBeAdded        ? Decision::UseCloud
                                                                     : conflict(object.info);
@@ -119,35 +133,11 @@ Record::Resolutions Record::GetReferencedObjectsAndConflictResolutions(bool allo
       hasConflict |= decision == Decision::Conflict;
     }
     const bool isOfLibrary = object.info.subType == ReferencedObjectSubType::ColourLibraryInkBook;
-    resolutions[object.info] = hasConflict   ? Decision::Conflict
-                               : !isChanged  ? Decision::KeepLocal
-                               : isOfLibrary ? Decision::Skip
-                               : hasOwnBook  ? Decision::KeepLocal
-                                             : Decision::UseCloud;
-  }
-  return resolutions;
-}
-
-Record::Resolutions Record::DecideOwnOnes() {
-  Resolutions resolutions;
-  const Infos changed = GetReferencedObjectsWithChanges(false);
-  const auto decide = [&](const ReferencedObjectInfo& info, const std::string& name) {
-    if (!changed.contains(info)) return;
-    const auto found = LibraryObject::Find(*library_, info);
-    const bool isOfBook = info.type == Ink || info.type == ReferencedObjectType::InkBook;
-    if (!found && !isOfBook) resolutions[info] = Decision::UseCloud;
-    if (!found || (info.type == DeviceLink && LookAtLink(info) == LinkHere::cameWithLaterOne)) return;
-    if (TellOtherUsers(info)) return;
-    ownOnes_[name] = found->GetOrigin().hasLocalChanges ? " was changed here" : " is another one here";
-    if (MayChange(*found)) resolutions[info] = Decision::Conflict;
-  };
-  for (const ReferencedObject& object : referencedObjects_) {
-    const ReferencedObjectInfo& info = object.info;
-    if (info.type != ReferencedObjectType::InkBook) decide(info, info.qorName);
-    for (const ReferencedObject& ink : object.referencedObjects) {
-      decide(ink.info, ink.info.qorName);
-      if (resolutions.contains(ink.info)) resolutions[info] = Decision::Conflict;
-    }
+    resolutions[object.info] = !isChanged                    ? Decision::KeepLocal
+                               : isOfLibrary && !hasConflict ? Decision::Skip
+                               : !MayTake(*this, object)     ? Decision::KeepLocal
+                               : hasConflict                 ? Decision::Conflict
+                                                             : Decision::UseCloud;
   }
   return resolutions;
 }
@@ -161,9 +151,10 @@ std::string Record::TellNeeded(std::string_view answer) const {
   return text + boost::algorithm::join(all, "; ");
 }
 
-void Record::ForgetReplaced(const Resolutions& decided) {
-  for (const auto& [info, resolution] : decided)
-    if (resolution == Decision::UseCloud) ownOnes_.erase(info.qorName);
+void Record::Forget(const ReferencedObjectInfo& info) {
+  ownOnes_.erase(info.qorName);
+  for (const ReferencedObject& ink : Find(info.type, info.qorName)->referencedObjects)
+    ownOnes_.erase(ink.info.qorName);
 }
 
 Record::Decided Record::DecideConflicts(Resolutions& resolutions, const Cloud::TDownloadOptions& options) {
@@ -332,19 +323,6 @@ ArrivedObject ReadArrivedObject(const Library& library, const ReferencedObject& 
 
 // ---- taking them in ----
 
-// Whatever a host has decided. A book keeps its inks, but for those that come.
-bool MayTake(const Record& record, const ReferencedObject& object) {
-  const TLibrary& library = *record.GetLibrary();
-  if (object.info.type != ReferencedObjectType::InkBook) return record.MayBeReplaced(object.info);
-  const auto book = LibraryObject::Find(library, object.info);
-  if (!book) return true;
-  const bool mayChange =
-      MayChange(*book) && library.GetInkDatabase()->BookUsesNewFileFormat(object.info.qorName);
-  return mayChange && std::ranges::all_of(object.referencedObjects, [&](const ReferencedObject& ink) {
-           return HasContentOf(library, ink) || record.MayBeReplaced(ink.info);
-         });
-}
-
 std::shared_ptr<TProc> FindPress(const TLibrary& library, const ReferencedObjectInfo& info) {
   const bool isProcess = SharedTypeOf(info.type) == Cloud::ColorObjectType::Profile;
   return isProcess ? library.GetProcFac()->FindProc(info.qorName) : nullptr;
@@ -363,9 +341,11 @@ std::optional<Arrived> ReadAll(const Record& record, const std::map<std::string,
       if (!resolution || *resolution == Decision::Conflict) return std::nullopt;
       const auto isSame = [&](const auto& read) { return AreSameProcess(read.first, info); };
       if (*resolution != Decision::UseCloud || std::ranges::any_of(arrived, isSame)) continue;
-      if (record.FollowsByItself(object)) continue;
       const auto stream = streams.find(Record::MakeContentStreamName(info.type, info.qorName));
-      if (stream == streams.end() || !MayTake(record, object)) return std::nullopt;
+      if (stream == streams.end() || !MayTake(record, object)) {
+        if (record.IsShared(info)) continue;  // it comes by itself
+        return std::nullopt;
+      }
       auto read = ReadArrivedObject(record.GetLibrary(), object, stream->second);
       if (!read) return std::nullopt;
       arrived.emplace_back(info, std::move(read));
@@ -424,6 +404,7 @@ bool Record::ImportFromJsonAndContentStreams(const std::map<std::string, std::st
     return false;
   }
   for (const auto& [info, object] : *objects) {
+    Forget(info);
     const auto press = FindPress(*library_, info);
     if (press) TellInks(info.qorName, TellOtherInks(*press));
   }

@@ -14,14 +14,13 @@ namespace {
 
 using Record = TReferencedObjectsVersionInfo;
 
-// What the library has of a shared object, wherever it got that, beside the object as it is now.
+// Whether the library has a shared object as it is now, wherever it got that.
 struct Compared {
   const Cloud::TPresentObject& there;
-  bool isCopy = false;   // which follows by itself
-  bool isOwn = false;    // made here, or got in an archive
-  bool isNews = true;    // the repository has another version
-  bool isAhead = false;  // an earlier one: a backup has taken its place
-  bool isChangedHere = false;
+  bool isCopy = false;          // which follows by itself
+  bool isOwn = false;           // made here, or got in an archive
+  bool isSame = false;          // as the repository has it
+  std::string_view whyAsked{};  // before the repository's takes its place; empty for what follows
 };
 // Nothing for what is in no repository, and for what the user may not see. What was removed here comes again.
 std::optional<Compared> Compare(const TLibrary& library, const Cloud::TPresentObjects* presentObjects,
@@ -46,12 +45,14 @@ std::optional<Compared> Compare(const TLibrary& library, const Cloud::TPresentOb
                    .objectStateNr = static_cast<std::uint32_t>(std::max(info.cloudObjectStateNr, 0)),
                    .lastUploaded = object.cloudObjectDate >= 0 ? object.cloudObjectDate
                                                                : info.contentStreamLastModificationDate};
-  return Compared{there,
-                  isCopy,
-                  isOwn,
-                  !known.IsUpToDateWith(there.nodeId, there.stateNr, there.lastModifiedDate),
-                  there.lastModifiedDate < known.lastUploaded,
-                  isOwn ? !HasContentOf(library, object) : state.hasLocalChanges};
+  const bool isAsKnown = isCopy ? !state.hasLocalChanges : HasContentOf(library, object);
+  return Compared{there, isCopy, isOwn,
+                  isAsKnown && known.IsUpToDateWith(there.nodeId, there.stateNr, there.lastModifiedDate),
+                  there.lastModifiedDate < known.lastUploaded ? " is newer here than in the repository"
+                  : isAsKnown                                 ? ""
+                  : isOwn                                     ? " is another one here"
+                  : state.hasLocalChanges                     ? " was changed here"
+                                                              : ""};
 }
 
 Cloud::TColorObjectTypeNameAndUBA KeyOf(const ReferencedObjectInfo& info) {
@@ -88,25 +89,18 @@ std::map<std::string, Cloud::TColorObjectTypeNameAndUBA> Record::GetNodes() cons
 }
 
 std::vector<Record::News> Record::GetNews() const {
-  return Select(*this, present_.get(), [](const Compared& object) { return object.isNews; });
-}
-
-bool Record::IsUpToDate() const {
-  const auto isOther = [](const Compared& object) { return object.isNews || object.isChangedHere; };
-  return Select(*this, present_.get(), isOther).empty();
+  return Select(*this, present_.get(), [](const Compared& object) { return !object.isSame; });
 }
 
 std::vector<Record::News> Record::GetOwnTwins() const {
-  return Select(*this, present_.get(), [](const Compared& object) {
-    return object.isOwn && !object.isNews && !object.isChangedHere;
-  });
+  return Select(*this, present_.get(), [](const Compared& object) { return object.isOwn && object.isSame; });
 }
 
 std::vector<Record::News> Record::GetAbsent() const {
   std::vector<News> absent;
   for (const ReferencedObject& object : referencedObjects_) {
     const ReferencedObjectInfo& info = object.info;
-    if (!present_ || info.cloudObjectNodeId.empty() || present_->contains(info.cloudObjectNodeId)) continue;
+    if (!present_ || info.cloudObjectNodeId.empty() || IsShared(info)) continue;
     if (LibraryObject::Find(*library_, info)) Add(absent, {info, KeyOf(info)});
   }
   return absent;
@@ -119,29 +113,26 @@ void Record::TellAbsent(const News& object, Absence why) {
                               : " may not be read in the repository, and may have changed since it came"));
 }
 
+bool Record::IsShared(const ReferencedObjectInfo& info) const {
+  return present_ && present_->contains(info.cloudObjectNodeId);
+}
+
 std::optional<ReferencedObjectConflictResolution> Record::DecideShared(const ReferencedObject& object) {
   using enum ReferencedObjectConflictResolution;
   const auto compared = Compare(*library_, present_.get(), object);
   if (!compared) return std::nullopt;
-  const auto& [there, isCopy, isOwn, isNews, isAhead, isChangedHere] = *compared;
-  if (!isNews) return isCopy ? std::optional(KeepLocal) : std::nullopt;
-  if (isAhead || isChangedHere)
-    ownOnes_[object.info.qorName] = isAhead ? " is newer here than in the repository"
-                                    : isOwn ? " is another one here"
-                                            : " was changed here";
-  const bool isNeeded = !isCopy && TellOtherUsers(object.info);
-  return isNeeded || isAhead || isChangedHere ? Conflict : UseCloud;
+  if (compared->isSame) return KeepLocal;
+  if (compared->whyAsked.empty()) return UseCloud;
+  ownOnes_[object.info.qorName] = compared->whyAsked;
+  return Conflict;
 }
 
 Record::Resolutions Record::DecideNews() {
-  Resolutions resolutions;
-  for (const auto& [info, key] : GetNews()) resolutions[info] = *DecideShared(*Find(info.type, info.qorName));
+  using enum ReferencedObjectConflictResolution;
+  GetReferencedObjectsWithChanges(false);
+  Resolutions resolutions = GetReferencedObjectsAndConflictResolutions(false);
+  std::erase_if(resolutions, [](const auto& one) { return one.second == KeepLocal || one.second == Skip; });
   return resolutions;
-}
-
-bool Record::FollowsByItself(const ReferencedObject& object) const {
-  const auto compared = Compare(*library_, present_.get(), object);
-  return compared && compared->isCopy;
 }
 
 void Record::TakeOverCopies() {
@@ -153,7 +144,7 @@ void Record::TakeOverCopies() {
   bool isAnyTaken = false;
   for (ReferencedObject& object : referencedObjects_) {
     const auto compared = Compare(*library_, present_.get(), object);
-    const bool isAsThere = compared && compared->isCopy && !compared->isNews && !compared->isChangedHere &&
+    const bool isAsThere = compared && compared->isCopy && compared->isSame &&
                            std::ranges::none_of(
                                object.referencedObjects, &std::string::empty,
                                [](const ReferencedObject& ink) -> auto& { return ink.info.localHash; });

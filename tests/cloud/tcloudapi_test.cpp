@@ -250,7 +250,7 @@ TEST_F(SharedColours, AreListedFewAtATimeWhenTheirDescriptionsAreLong) {
     refusals = count;
     std::vector<std::string> names;
     for (const auto& object : author.ListAllColorObjects({}, key.type).first)
-      names.push_back(JsonHelpers::ToLower(object->name));
+      names.push_back(JsonHelpers::ToLower(object.info->name));
     EXPECT_THAT(names, testing::UnorderedElementsAre("visual", "other")) << count;
     EXPECT_EQ(refusals, 0);
   }

@@ -171,19 +171,16 @@ TEST_F(BegunLibraries, PrintSharedStrategiesAsAtHomeOrTellHow) {
       const auto strategies = printer.Library().GetColTransfFac();
       const TQor::Cloud::TDownloadOptions takeOver{.decideConflictResolutions = {},
                                                    .defaultConflictResolution = Answer::UseCloud};
-      if (hasOthers) {
-        BringLastMonths(printer);
-        const auto [result, text] = printer.Download(key, {}, takeOver);
-        EXPECT_NE(result, DownloadResult::Success);
-        EXPECT_THAT(text, HasSubstr(std::string(kPages) + " is used by " + kOwn));
-        ASSERT_EQ(strategies->DeleteColTransf(kOwn), 0);
-      }
+      if (hasOthers) BringLastMonths(printer);
       const auto [result, text] =
           printer.Download(key, {}, hasOthers ? takeOver : TQor::Cloud::TDownloadOptions());
       ASSERT_EQ(result, DownloadResult::Success) << text;
-      if (!hasOthers) {
-        EXPECT_THAT(text, IsEmpty());
+      // No repository has the inks of the presses. Where a proof of the site needs them, they stay.
+      if (hasOthers && type == ColTransfType::Proof) {
+        EXPECT_THAT(text, HasSubstr(std::string("Cyan is used by ") + kOwn));
+        continue;
       }
+      EXPECT_THAT(text, IsEmpty());
       EXPECT_EQ(Print(*strategies->GetColTransf(name)), printed) << hasOthers;
       // Though its inks have no file for their dot gain, as those of the agency have.
       EXPECT_THAT(printer.Share(key)->LoadRecord()->GetReferencedObjectsWithChanges(false), IsEmpty());

@@ -151,7 +151,7 @@ TEST_F(EditedNeeds, ComeAgainWhenTheHostGivesThemUp) {
     if (!need.edit(site, 7)) continue;
     const std::string edited = need.content(site);
     EXPECT_THAT(site.DownloadChanges(user),
-                testing::Pair(DownloadResult::UpToDate,
+                testing::Pair(DownloadResult::Success,
                               testing::HasSubstr(std::string(need.name) + " was changed here")));
     EXPECT_EQ(need.content(site), edited);
     TQor::Cloud::TDownloadOptions replaces;

@@ -95,7 +95,7 @@ TEST_F(SharedCurves, BringTheCurvesOfTheirInks) {
   EXPECT_EQ(ContentOf(*Theirs()), ContentOf(*Mine()));
   const auto listed = TQor::TCloudAPI(there.Library()).ListAllColorObjects({}, set.type).first;
   ASSERT_EQ(listed.size(), 1u);
-  const auto& info = static_cast<const TQor::Cloud::TCalvoraCurveSetInfo&>(*listed.front());
+  const auto& info = static_cast<const TQor::Cloud::TCalvoraCurveSetInfo&>(*listed.front().info);
   EXPECT_EQ(info.referencedReferenceCurves, std::vector<std::string>{kTarget});
   EXPECT_EQ(info.referencedProfiles, std::vector<std::string>{"100%/a"});
 
@@ -162,19 +162,13 @@ TEST_F(SharedCurves, FollowATargetThroughTheCurvesThatCameWithThem) {
   const auto targetAt = [](const Site& site) {
     return ContentOf(*site.Curves().GetCurve(kTarget, CurveType::Reference));
   };
-  using Answer = std::pair<DownloadResult, std::string>;
 
-  // What the site has made itself goes on as it is.
+  // What the site has made itself follows, too.
   const auto own = MavelDGCNew(there.Curves().GetMavelLibrary(), "own.dgc");
   ASSERT_EQ(MavelDGCSetReference(own, "target"), 0);
   ASSERT_GE(MavelResourceSaveAs(own, ""), 0);
   changeTarget(60);
-  EXPECT_EQ(there.DownloadChanges(strategy),
-            Answer(DownloadResult::Success, std::string(kTarget) + " is used by own.dgc"));
-  EXPECT_NE(targetAt(there), targetAt(here));
-
-  ASSERT_TRUE(there.Curves().RemoveCurve("own.dgc", CurveType::DotGain));
-  EXPECT_EQ(there.DownloadChanges(strategy), Answer(DownloadResult::Success, ""));
+  EXPECT_EQ(there.DownloadChanges(strategy), std::pair(DownloadResult::Success, std::string()));
   EXPECT_EQ(targetAt(there), targetAt(here));
   EXPECT_TRUE(there.IsUpToDate(strategy));
 }

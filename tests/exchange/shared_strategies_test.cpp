@@ -196,12 +196,11 @@ TEST_F(SharedStrategies, FollowWhatTheSiteHadBefore) {
   const SampleCopy tree("/dev/shm");
   const Site late(cloud, cloud.traveller, tree.root);
   import(late);
-  EXPECT_THAT(late.Download(key),
-              testing::Pair(DownloadResult::Success,
-                            testing::AllOf(testing::HasSubstr(kDestination), testing::HasSubstr(kSpots))));
+  const std::pair kept(DownloadResult::Success, std::string(kSpots) + " is another one here");
+  EXPECT_EQ(late.Download(key), kept);
+  EXPECT_EQ(late.DownloadChanges(key), kept);
   EXPECT_FALSE(late.IsUpToDate(key));
-  EXPECT_THAT(late.DownloadChanges(key, {}, Replacing()),
-              testing::Pair(DownloadResult::Success, testing::HasSubstr("is used by By mail")));
+  EXPECT_EQ(late.DownloadChanges(key, {}, Replacing()), std::pair(DownloadResult::Success, std::string()));
   EXPECT_EQ(Print(late), Print(here));
   EXPECT_TRUE(late.IsUpToDate(key));
 
@@ -241,11 +240,27 @@ TEST_F(SharedStrategies, TellOfAPressThatTheRepositoryLacks) {
   there.Library().SetSessionCredentials({Ostrel::ToUTF8String(backup.Path()), cloud.traveller.token});
   const std::string told = std::string(kDestination) + " is newer here than in the repository";
   EXPECT_FALSE(there.IsUpToDate(key));
+  for (const auto& listed : TQor::Cloud::ListRepositoryObjects(there.Library(), press.type, {}))
+    EXPECT_EQ(listed.downloadState == TQor::Cloud::DownloadState::NewerInCloud,
+              listed.info->name == kDestination);
   EXPECT_EQ(there.DownloadChanges(key), std::pair(DownloadResult::Success, told));
   EXPECT_EQ(Print(there), bytes);
   EXPECT_EQ(there.DownloadChanges(key, {}, Replacing()), std::pair(DownloadResult::Success, std::string()));
   EXPECT_NE(Print(there), bytes);
   EXPECT_TRUE(there.IsUpToDate(key));
+}
+
+TEST_F(SharedStrategies, TellOfAPressThatWasMeasuredAnewThoughOnlyInksHaveNews) {
+  Publish();
+  ASSERT_EQ(there.Download(key).first, DownloadResult::Success);
+  EXPECT_EQ(there.Profiles().FindProc("Sample press")->Copy(kDestination)->Save(kDestination, true), 0);
+  const auto inks = here.Library().GetInkDatabase();
+  EXPECT_TRUE(inks->GetBook(kSpots)->ReplaceInk(kSpotInks[0], *inks->GetInks("process")[0]) &&
+              inks->SaveBook(kSpots));
+  EXPECT_EQ(here.PublishChanges({kSpots, ColorObjectType::InkBook, cloud.north}).first,
+            PublishChangesResult::Success);
+  const std::pair told(DownloadResult::Success, std::string(kDestination) + " is another one here");
+  for (const bool isNew : {true, false}) EXPECT_EQ(there.DownloadChanges(key), told) << isNew;
 }
 
 TEST_F(SharedStrategies, LeaveALinkOfTheirNameToTheSite) {
@@ -330,10 +345,9 @@ TEST_F(SharedStrategies, LeaveDeviceLinksToTheStrategiesOfOtherAccounts) {
   StoreLink(here, 240);
   EXPECT_EQ(here.PublishChanges(north).first, PublishChangesResult::Success);
   const auto isUsed = testing::HasSubstr("House link is used by Labels");
-  EXPECT_THAT(there.DownloadChanges(north, {}, Replacing()),
-              testing::Pair(DownloadResult::LocalStoreFailed, isUsed));
-  EXPECT_THAT(there.DownloadChanges(north), testing::Pair(DownloadResult::Success, isUsed));
-  EXPECT_THAT(there.DownloadChanges(north, {}, Replacing()), testing::Pair(DownloadResult::UpToDate, isUsed));
+  for (const bool isNew : {true, false})
+    EXPECT_THAT(there.DownloadChanges(north, {}, Replacing()), testing::Pair(DownloadResult::Success, isUsed))
+        << isNew;
   EXPECT_EQ(GetMostInkOfLink(there), 300);
 }
 
@@ -571,8 +585,7 @@ TEST_F(SharedStrategies, FollowTheObjectsThatTheyPrintWith) {
       std::string(kDestination) + " may not be read in the repository, and may have changed since it came";
   EXPECT_EQ(guest.Download(key), std::pair(DownloadResult::Success, hidden));
   EXPECT_EQ(Print(guest), Print(here));
-  EXPECT_EQ(guest.DownloadChanges(key),
-            std::pair(DownloadResult::UpToDate, "Download changes error - Is up to date: " + hidden));
+  EXPECT_EQ(guest.DownloadChanges(key), std::pair(DownloadResult::Success, hidden));
 }
 
 TEST_F(SharedStrategies, FollowAPressThatWasPublishedAnew) {
@@ -608,8 +621,7 @@ TEST_F(SharedStrategies, TellOfAPressThatHasLeftTheRepository) {
   const std::string gone =
       std::string(kDestination) + " has left the repository, and may have changed before";
   EXPECT_EQ(newcomer.Download(key), std::pair(DownloadResult::Success, gone));
-  EXPECT_EQ(there.DownloadChanges(key),
-            std::pair(DownloadResult::UpToDate, "Download changes error - Is up to date: " + gone));
+  EXPECT_EQ(there.DownloadChanges(key), std::pair(DownloadResult::Success, gone));
 }
 
 TEST_F(SharedStrategies, PrintAsBeforeUntilANewPressIsWhole) {
@@ -696,7 +708,7 @@ TEST_F(SharedStrategies, TellWhatCannotComeAlong) {
   saveLamp(there, 60);
   EXPECT_THAT(there.DownloadChanges(key).second, testing::Not(testing::HasSubstr("House lamp")));
   saveLamp(there, 30);
-  EXPECT_THAT(there.DownloadChanges(key), testing::Pair(DownloadResult::UpToDate, other));
+  EXPECT_THAT(there.DownloadChanges(key), testing::Pair(DownloadResult::Success, other));
   saveLamp(here, 30);
   EXPECT_EQ(here.PublishChanges(key).first, PublishChangesResult::Success);
   EXPECT_EQ(there.DownloadChanges(key), std::pair(DownloadResult::Success, std::string()));
@@ -722,7 +734,7 @@ TEST_F(SharedStrategies, TellInksThatTheSiteHasMadeUnderTheNamesOfAPress) {
   EXPECT_EQ(there.Download(key), std::pair(DownloadResult::Success, std::string()));
   putInk(there, 60);
   EXPECT_THAT(there.DownloadChanges(key),
-              testing::Pair(DownloadResult::UpToDate,
+              testing::Pair(DownloadResult::Success,
                             testing::HasSubstr(std::string(kDestination) +
                                                " prints with the library's own ink Slate of book Cellar")));
 }
@@ -764,7 +776,7 @@ TEST_F(SharedStrategies, AreNotEditedByFollowingTheirPress) {
   EXPECT_FALSE(TQor_ColTransfHasIntegrityIssues(there.Handle(), kName, true));
 }
 
-TEST_F(SharedStrategies, BringCorrectionsUnlessTheSiteNeedsWhatItHas) {
+TEST_F(SharedStrategies, BringCorrectionsAlsoToWhatTheSiteHasMade) {
   const char* const kNames[] = {kName, "Night"};
   const auto inks = here.Library().GetInkDatabase();
   const auto correct = [&](std::size_t ink, const char* screen) {
@@ -803,9 +815,8 @@ TEST_F(SharedStrategies, BringCorrectionsUnlessTheSiteNeedsWhatItHas) {
                                    {.product = "dorvu", .source = kSource, .destination = "crom_offs"});
   EXPECT_EQ(StrategiesOf(there).SaveColTransf(own, "Own", TColTransfFac::Existing::keep), 0);
   correct(1, "square");
-  EXPECT_EQ(there.DownloadChanges(key),
-            Answer(DownloadResult::Success, std::string(kSource) + " is used by Own"));
-  EXPECT_EQ(there.Profiles().FindProc(kSource)->GetHeader().screen, "round");
+  EXPECT_EQ(there.DownloadChanges(key), Answer(DownloadResult::Success, ""));
+  EXPECT_EQ(there.Profiles().FindProc(kSource)->GetHeader().screen, "square");
 }
 
 TEST_F(SharedStrategies, BringPressesAndInksThatCanBeSharedThemselves) {
@@ -829,7 +840,9 @@ TEST_F(SharedStrategies, BringPressesAndInksThatCanBeSharedThemselves) {
   EXPECT_EQ(here.PublishChanges(spots).first, PublishChangesResult::CloudObjectNotFound);
   EXPECT_TRUE(inks->RemoveInk(kSpots, kSpotInks[0]) && inks->SaveBook(kSpots));
   EXPECT_EQ(here.Publish(spots).first, PublishResult::Success);
-  EXPECT_EQ(there.Download(spots).first, DownloadResult::LocalObjectExists);
+  EXPECT_THAT(there.Download(spots),
+              testing::Pair(DownloadResult::LocalObjectExists,
+                            testing::HasSubstr(std::string("remove it from ") + kSpots)));
   EXPECT_EQ(Print(there), bytes);
 }
 

@@ -569,7 +569,7 @@ class World {
     for (const Thing& other : kThings)
       if (Names(answer, other.name)) told.insert(other.name);
     for (const char* const ink : kInks)
-      if (Names(answer, ink)) told.insert({kBook, kOlderBook});
+      if (Names(answer, ink)) told.insert(Names(answer, "own ink") ? kOlderBook : kBook);
     for (const char* const other : {kLight, kBlack, kPreset, kLink, kRefinement})
       if (Names(answer, other)) told.insert(other);
   }
@@ -599,17 +599,11 @@ class World {
     Hear(site, "publishes changes of", thing, answer,
          answer.first == TQor::Cloud::PublishChangesResult::Success);
   }
-  // Of a strategy, as its own file tells it.
-  static std::string ContentOf(const Site& site, const Thing& thing) {
-    bool failed = false;
-    return TQor_ColTransfGetContentHash(TQor_ColTransfDBNew(site.library, thing.name), &failed);
-  }
   void Fetch(Site& site, const Thing& thing) {
     using enum TQor::Cloud::DownloadResult;
     const TQor::Cloud::TColorObjectTypeNameAndUBA key{thing.name, thing.type, cloud_.north};
     const bool isCopy = site.HasCopy(thing);
     if (!isCopy && !TQor_CloudColorObjectExists(site.library, key)) return;
-    const std::string content = ContentOf(site, thing);
     const auto had = site.ListThings();
     TQor::Cloud::TDownloadOptions options;
     options.decideConflictResolutions = [&](auto& resolutions) {
@@ -621,12 +615,13 @@ class World {
     const auto answer =
         isCopy ? TQor_DownloadChangedCloudContent(site.library, thing.name, thing.type, options, {})
                : TQor_DownloadColorObjectFromCloud(site.library, key, {}, {});
-    if (answer.first == UpToDate) return Note(site, thing, answer.second);
-    // Where only things that it needs have come, the host knows of the others from before.
-    const auto before = site.told[thing.name];
+    // Whoever is up to date prints what the repository has, whatever was told before. Of inks that no
+    // repository has, a press tells when it comes.
+    if (answer.first == UpToDate) {
+      std::erase_if(site.told[thing.name], [](const auto& name) { return name != kOlderBook; });
+      return;
+    }
     Hear(site, "fetches", thing, answer, answer.first == Success);
-    if (isCopy && !content.empty() && ContentOf(site, thing) == content)
-      site.told[thing.name].insert(before.begin(), before.end());
     for (const Thing& one : kThings)
       if (!had.contains(one.name)) Came(site, one.name);
     site.TakeRights();
