@@ -177,7 +177,8 @@ class TReferencedObjectsVersionInfo {
   // others, which only come along.
   std::optional<ReferencedObjectConflictResolution> DecideShared(const ReferencedObject& object);
   void TellInks(const std::string& press, const std::string& others);
-  bool TellOtherUsers(const ReferencedObjectInfo& info);  // false when there are none
+  // False when there are none.
+  bool TellOtherUsers(const ReferencedObjectInfo& info, std::string_view what = " is used by ");
 
   std::shared_ptr<TLibrary> library_;
   Branch branch_ = Branch::w;

@@ -73,11 +73,11 @@ const Decision* Record::FindResolution(const Resolutions& resolutions, const Ref
   return found == resolutions.end() ? nullptr : &found->second;
 }
 
-bool Record::TellOtherUsers(const ReferencedObjectInfo& info) {
+bool Record::TellOtherUsers(const ReferencedObjectInfo& info, std::string_view what) {
   std::vector<std::string> names;
   for (const ObjectUser& user : FindOtherUsers(info)) names.push_back(user.name);
   if (!names.empty())
-    neededByOthers_.insert(info.qorName + " is used by " + boost::algorithm::join(names, ", "));
+    neededByOthers_.insert(info.qorName + std::string(what) + boost::algorithm::join(names, ", "));
   return !names.empty();
 }
 

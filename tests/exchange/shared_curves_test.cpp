@@ -168,7 +168,8 @@ TEST_F(SharedCurves, FollowATargetThroughTheCurvesThatCameWithThem) {
   ASSERT_EQ(MavelDGCSetReference(own, "target"), 0);
   ASSERT_GE(MavelResourceSaveAs(own, ""), 0);
   changeTarget(60);
-  EXPECT_EQ(there.DownloadChanges(strategy), std::pair(DownloadResult::Success, std::string()));
+  EXPECT_EQ(there.DownloadChanges(strategy),
+            std::pair(DownloadResult::Success, std::string("target.dgc has changed, also for own.dgc")));
   EXPECT_EQ(targetAt(there), targetAt(here));
   EXPECT_TRUE(there.IsUpToDate(strategy));
 }

@@ -186,7 +186,9 @@ TEST_F(SharedStrategies, FollowWhatTheSiteHadBefore) {
       EXPECT_EQ(here.PublishChanges(key).first, PublishChangesResult::Success);
     }
     EXPECT_FALSE(there.IsUpToDate(key));
-    EXPECT_EQ(there.DownloadChanges(key), std::pair(DownloadResult::Success, std::string()));
+    EXPECT_EQ(there.DownloadChanges(key),
+              std::pair(DownloadResult::Success, std::string("House colours has changed, also for By mail; "
+                                                             "Other press has changed, also for By mail")));
     EXPECT_EQ(Print(there), Print(here));
     EXPECT_TRUE(there.IsUpToDate(key));
   }
@@ -196,9 +198,10 @@ TEST_F(SharedStrategies, FollowWhatTheSiteHadBefore) {
   const SampleCopy tree("/dev/shm");
   const Site late(cloud, cloud.traveller, tree.root);
   import(late);
-  const std::pair kept(DownloadResult::Success, std::string(kSpots) + " is another one here");
-  EXPECT_EQ(late.Download(key), kept);
-  EXPECT_EQ(late.DownloadChanges(key), kept);
+  const std::string kept = "House colours is another one here";
+  EXPECT_EQ(late.Download(key),
+            std::pair(DownloadResult::Success, kept + "; Other press has changed, also for By mail"));
+  EXPECT_EQ(late.DownloadChanges(key), std::pair(DownloadResult::Success, kept));
   EXPECT_FALSE(late.IsUpToDate(key));
   EXPECT_EQ(late.DownloadChanges(key, {}, Replacing()), std::pair(DownloadResult::Success, std::string()));
   EXPECT_EQ(Print(late), Print(here));
@@ -815,7 +818,8 @@ TEST_F(SharedStrategies, BringCorrectionsAlsoToWhatTheSiteHasMade) {
                                    {.product = "dorvu", .source = kSource, .destination = "crom_offs"});
   EXPECT_EQ(StrategiesOf(there).SaveColTransf(own, "Own", TColTransfFac::Existing::keep), 0);
   correct(1, "square");
-  EXPECT_EQ(there.DownloadChanges(key), Answer(DownloadResult::Success, ""));
+  EXPECT_EQ(there.DownloadChanges(key),
+            Answer(DownloadResult::Success, std::string(kSource) + " has changed, also for Own"));
   EXPECT_EQ(there.Profiles().FindProc(kSource)->GetHeader().screen, "square");
 }
 
