@@ -61,6 +61,9 @@ bool ConversionSetup::AddUnifiedLink() {
   par.unified = par.reuse = true;
   par.unifiedMode = TQor::UnifiedMode::Lab;
   par.refinement.clear();
+  // What shows of a spot ink may need the inks that it prints with alone.
+  if (pixels_ == Pixels::withLayers)
+    par.cmykPolicy = std::min(par.cmykPolicy, choices_.special.GetPolicyFor(*destination_));
 
   const auto background = GetBackgroundOfUnifiedInks();
   TProcFac::Unified wanted{.inks = {},

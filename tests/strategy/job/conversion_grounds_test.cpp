@@ -279,7 +279,6 @@ TEST_F(ConversionGrounds, VeilsShowTheInksBelowThemAsTheProofDoes) {
     for (const char* const press : {kUncoated, "CMYKOGV_ClassicColors", kSevenInks})
       for (const ColTransfType type : kAllKinds) {
         const auto strategy = New(type, nullptr, press);
-        strategy->SetCMYKPolicy(TQor::CmykPolicy::Off);  // the nearest colours have all inks
         const auto found = Proof(*strategy, inks, page), nearest = Proof(*strategy, alone, each);
         for (std::size_t i = 0; i < found.size(); ++i)
           EXPECT_LT(std::min(Difference(found[i], wanted[i]), Difference(found[i], nearest[i])), 3)
