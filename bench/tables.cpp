@@ -58,11 +58,8 @@ void MeasureSubTable(const Comparison& comparison, int inks, Pixels kind) {
   const std::size_t count = 500'000;
   std::vector<std::uint8_t> gradations(18);
   for (int i = 0; i < 18; ++i) gradations[i] = 15 * i;
-  const std::vector<std::uint8_t> resolutions(inks, 18);
-  std::uint32_t total;
-  SharedBuffer buffer(resolutions, total, {}, 4);
-  VariableResolutionTable table(std::vector<std::uint8_t>(inks, 17), std::vector(inks, gradations), buffer,
-                                std::vector<bool>(inks, true));
+  SharedBuffer buffer(gradations.size(), 4);
+  VariableResolutionTable table(std::vector(inks, gradations), buffer, std::vector<bool>(inks, true));
   table.SetSinglePointCalculationCallBack(std::make_unique<Press>(inks));
 
   std::vector<std::vector<std::uint8_t>> image(inks);

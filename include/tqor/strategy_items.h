@@ -30,6 +30,7 @@ class TColTransf;
 // are dropped with it. -1 for an ink that has an item, and without values for custom or refined ones, or for
 // an ink that there is not: neither in its book, nor made for a job by TIDB_GetColorInk. An item stays when
 // its ink leaves the book. Files hold inks with a channel of their own last.
+// In Orlend and Digital strategies tints become a share of the solid: half tones of matched inks change.
 TQOR_EXPORT int TQor_ColTransfAdvItemAdd(std::shared_ptr<TColTransf> strategy, int position, const char* ink,
                                          const char* book,
                                          TQor::ColTransfInkOption option = TQor::ColTransfInkOption::Default,
@@ -90,9 +91,9 @@ TQOR_EXPORT std::int64_t TQor_ColTransfAdvItemGetLastModifiedDate(std::shared_pt
 
 // ---- converting anew, as if the inks were added now ----
 
-// Values that the strategy has found itself follow their ink, the press and all settings without this. Those
-// that were told stay as they are, and those of files that older engines wrote: these functions convert them,
-// too, and let the strategy choose the option anew.
+// Values that the strategy has found itself follow their ink, the press and all settings without this, and so
+// do options that it has chosen. What was told stays as it is, and so does what files of older engines tell:
+// these functions convert that, too, and let the strategy choose the option anew.
 //
 // The level tells which of them. `progress`, unless it is null, is told how many are done; its answer does
 // not matter.

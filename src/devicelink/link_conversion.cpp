@@ -68,15 +68,6 @@ bool LinkPipeline::Conversion::FindColour(std::span<const double> source, ColorO
   return FindLab(colour_, lab);
 }
 
-bool LinkPipeline::Conversion::ConvertLab(ColorIn lab, double black, std::span<double> destination) {
-  // With so much of the other inks, black is not alone.
-  std::ranges::fill(colour_, 0.0);
-  if (stages_.sourceBlack >= 0) colour_[stages_.sourceBlack] = stages_.passesBlack ? 1 : black;
-  if (!PrintLab(lab, colour_, destination)) return false;
-  if (stages_.passesBlack) AddBlack(black, destination);
-  return Refine(destination, destination) && KeepLimit(destination) && Mark(lab, destination);
-}
-
 bool LinkPipeline::Conversion::FindLab(std::span<const double> source, ColorOut lab) const {
   if (next_ > 0 &&
       std::ranges::equal(source, std::span(expected_).subspan((next_ - 1) * source.size(), source.size())))

@@ -108,9 +108,6 @@ class LinkPipeline::Conversion {
   bool Print(std::span<const double> source, std::span<double> destination);
   bool FindColour(std::span<const double> source, ColorOut lab);
 
-  // By the Lab that FindLab tells.
-  bool ConvertLab(ColorIn lab, double black, std::span<double> destination);
-
   // The Lab on the paper that a colour of the source is to have.
   bool FindLab(std::span<const double> source, ColorOut lab) const;
   void CompensateBlackPoint(ColorOut lab, double sourceBlack) const;

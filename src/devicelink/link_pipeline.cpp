@@ -209,13 +209,6 @@ LinkPipeline::ColourSample LinkPipeline::MakeColourSample() const {
   };
 }
 
-LinkPipeline::PrintSample LinkPipeline::MakePrintSample() const {
-  return [conversion = std::make_shared<Conversion>(*stages_)](ColorIn lab, double black,
-                                                               std::span<double> destination) {
-    return conversion->ConvertLab(lab, black, destination);
-  };
-}
-
 LinkPipeline::ShownSample LinkPipeline::MakeShownSample() const {
   return [conversion = std::make_shared<Conversion>(*stages_)](ColorIn shown, std::optional<double> black,
                                                                std::span<double> destination) {

@@ -49,21 +49,15 @@ class LinkPipeline {
   bool HasCleanColours() const;
   bool IsNearClean(std::span<float> amounts) const;
 
-  // ---- for tables of many inks: the way in two halves ----
-  // First the Lab on the paper that a colour is to have.
+  // ---- for tables from colours ----
+  // The Lab on the paper that a colour is to have.
   using ColourSample = std::function<bool(std::span<const double> source, ColorOut lab)>;
   ColourSample MakeColourSample() const;
-  // Then what is printed for it, when the source has that black. What only clean colours and black nearly
-  // alone get, is left out.
-  using PrintSample = std::function<bool(ColorIn lab, double black, std::span<double> destination)>;
-  PrintSample MakePrintSample() const;
-  // The same for a Lab that the source shows, and the black that FindBlack tells. Without one, nothing else
-  // is known of the colour.
+  // What is printed for a Lab that the source shows, and the black that FindBlack tells. Without one, nothing
+  // else is known of the colour. What only clean colours and black nearly alone get, is left out.
   using ShownSample =
       std::function<bool(ColorIn shown, std::optional<double> black, std::span<double> destination)>;
   ShownSample MakeShownSample() const;
-
-  // ---- for tables from colours ----
   // Whether the Lab that the source shows and one amount of black tell all that is printed, but for what is
   // printed otherwise for black nearly alone, and for colours near clean ones. Amounts are device values.
   bool IsToldByLabAndBlack() const;

@@ -32,7 +32,7 @@ using Amounts = std::vector<Gradations>;
 Gradations ListAmounts(int points, const ByteCurve* curve = nullptr) {
   Gradations amounts;
   for (int point = 0; point < points; ++point) {
-    const long place = std::lround(255.0 * point / (points - 1));
+    const int place = ByteOfPoint(point, points);
     const auto distance = [=](std::uint8_t byte) { return std::abs(byte - place); };
     amounts.push_back(static_cast<std::uint8_t>(
         curve ? std::ranges::min_element(*curve, {}, distance) - curve->begin() : place));
@@ -59,15 +59,11 @@ std::vector<Amounts> ListAmounts(const ManyInkTables& tables, const std::vector<
   std::vector<Amounts> lists;
   for (const auto& [inputs, table] : tables.groups) {
     Amounts& amounts = lists.emplace_back();
-    for (const int input : inputs)
-      amounts.push_back(input >= 0              ? ListAmounts(table.points)
-                        : input == kHeldAtSolid ? Gradations{255}
-                                                : Gradations{0});
+    for (const int input : inputs) amounts.push_back(input >= 0 ? ListAmounts(table.points) : Gradations{0});
   }
-  const md_tetrab& all = tables.all.front();
   Amounts& amounts = lists.emplace_back();
-  for (int ink = 0; ink < all.inputs; ++ink)
-    amounts.push_back(ListAmounts(all.points, curves.empty() ? nullptr : &curves[ink]));
+  for (int ink = 0; ink < tables.all.inputs; ++ink)
+    amounts.push_back(ListAmounts(tables.all.points, curves.empty() ? nullptr : &curves[ink]));
   return lists;
 }
 

@@ -27,6 +27,7 @@ struct AdvOptItem {
   // The option by which the strategy makes the values anew whenever they are asked for. These are for
   // libraries without the ink. Default for values that were told, which stay.
   TQor::ColTransfInkOption madeBy = TQor::ColTransfInkOption::Default;
+  bool isChosen = false;  // whether the strategy has chosen that option, which then follows its settings
   using Lab = std::array<double, 3>;
   std::optional<Lab> measuredLab{}, adjustedTargetLab{};
   std::int64_t lastModified = -1;  // milliseconds since 1970; -1: never by the strategy

@@ -36,6 +36,11 @@ void TColTransf::Discard(Derived also) {
   ++changes_;
   referencedInks_.reset();
   madeValues_ = {};
+  for (AdvOptItem& item : settings_.items) {
+    if (!item.isChosen || !item.IsMade()) continue;
+    item.madeBy = ChooseOption();
+    if (item.IsConverted()) item.option = item.madeBy;
+  }
   links_.spots.reset();
   if (also >= kSimulations && simulator_) simulator_->Reset();
   if (also >= kLinks) UnloadLinks();

@@ -255,18 +255,22 @@ TEST_F(LinkExports, GiveSingleColoursTheInksOfImages) {
     return (*static_cast<decltype(halve)*>(data))(screen, inks, unused);
   };
   auto function = halve;
-  const std::pair<const char*, std::shared_ptr<TProcLink>> cases[] = {
-      {"function", TQor_ProcLinkNewUserDefinedMC(Make(), &function, call, false)},
-      {"unified function", TQor_ProcLinkUnifiedNewUserDefined(Make(), halve)},
-      {"solids", Make({.unified = true, .solids = {{0, 0.5, 1, 1}, {}, {}}})}};
+  const struct {
+    const char* name;
+    std::shared_ptr<TProcLink> link;
+    double apart = 1e-9;
+  } cases[] = {{"function", TQor_ProcLinkNewUserDefinedMC(Make(), &function, call, false)},
+               {"unified function", TQor_ProcLinkUnifiedNewUserDefined(Make(), halve)},
+               // Images lose a little between points.
+               {"solids", Make({.unified = true, .solids = {{0, 0.5, 1, 1}, {}, {}}}), 2}};
   const std::array<std::uint8_t, 6> pixels{255, 0, 0, 10, 200, 30};
   const std::vector<double> colours(pixels.begin(), pixels.end());
-  for (const auto& [name, link] : cases) {
+  for (const auto& [name, link, apart] : cases) {
     std::array<std::uint8_t, 8> printed;
     std::array<double, 8> inks;
     ASSERT_EQ(TQor_ProcLinkConvertAligned(link, pixels.data(), 3, printed.data(), 4, 2), 0) << name;
     ASSERT_EQ(TQor_ProcLinkConvertAlignedDouble(link, colours.data(), 3, inks.data(), 4, 2), 0) << name;
-    for (std::size_t i = 0; i < inks.size(); ++i) EXPECT_NEAR(inks[i], printed[i], 1e-9) << name;
+    for (std::size_t i = 0; i < inks.size(); ++i) EXPECT_NEAR(inks[i], printed[i], apart) << name;
   }
 }
 

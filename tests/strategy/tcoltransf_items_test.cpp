@@ -308,14 +308,22 @@ TEST_F(StrategyItems, PrintTheSameWheneverASettingIsMade) {
       {"coverage", [](S& s) { s.SetMaxCoverage(120); }},
       {"difference", [](S& s) { s.SetDifferenceFunction(TQor::DifferenceFunction::CIE2000); }},
       {"rules", [&](S& s) { s.SetStabilizePar(twoInks); }},
+      {"stable builds",
+       [&](S& s) {
+         s.SetStabilizePar(twoInks);
+         s.SetUseStabilizeColorBuilds(1);
+       }},
       {"modification", [](S& s) {
          s.SetInkModification({.ink = kBrick, .labOffsets = {{100, {10, -20, 0}}}});
        }}};
   std::map<std::string, int> changed;
-  for (const Type type : {Type::Classic, Type::Orlend, Type::Digital, Type::Proof})
-    for (const Option option : GetInkOptions(type)) {
+  for (const Type type : {Type::Classic, Type::Orlend, Type::Digital, Type::Proof}) {
+    std::vector<std::pair<Option, Option>> chosen{{Option::Default, Option::Default},
+                                                  {Option::Default, Option::CustomValues}};
+    for (const Option option : GetInkOptions(type)) chosen.emplace_back(GetInkOptions(type).front(), option);
+    for (const auto& [begin, option] : chosen) {
       const auto add = [&](S& strategy) {
-        EXPECT_EQ(strategy.AdvItemAdd(-1, {.ink = kBrick}, GetInkOptions(type).front()), 0);
+        EXPECT_EQ(strategy.AdvItemAdd(-1, {.ink = kBrick}, begin), 0);
         EXPECT_EQ(strategy.AdvItemChange(0, {}, strategy.AdvItemMapOption(0, option)), 0);
       };
       for (const auto& [name, set] : settings) {
@@ -328,10 +336,28 @@ TEST_F(StrategyItems, PrintTheSameWheneverASettingIsMade) {
         const auto printed = PrintTints(*first);
         EXPECT_EQ(printed, PrintTints(*last))
             << name << ", kind " << static_cast<int>(type) << ", " << GetInkOptionName(option);
+        EXPECT_EQ(OptionOf(*first), OptionOf(*last)) << name;
         changed[name] += printed != before;
       }
     }
+  }
   for (const auto& [name, options] : changed) EXPECT_GT(options, 0) << name;
+}
+
+TEST_F(StrategyItems, AreStabilizedByTheSettingUnlessTheUserHasChosen) {
+  const auto strategy = New(Type::Orlend);
+  ASSERT_EQ(strategy->AdvItemAdd(-1, {.ink = kBrick}, Option::Default), 0);
+  ASSERT_EQ(strategy->AdvItemAdd(-1, {.ink = kSand}, Option::BestMatch), 0);
+  ASSERT_EQ(strategy->AdvItemAdd(-1, {.ink = kMoss}, Option::StabilizedColorBuild), 0);
+  const auto strategies = library.Get()->GetColTransfFac();
+  ASSERT_EQ(strategies->SaveColTransf(strategy, "Day", TColTransfFac::Existing::keep), 0);
+  const auto stored = strategies->GetColTransf("Day", TColTransfFac::Share::copy);
+  for (const bool isStable : {true, false}) {
+    stored->SetUseStabilizeColorBuilds(isStable);
+    EXPECT_EQ(OptionOf(*stored), isStable ? Option::StabilizedColorBuild : Option::BestMatch);
+    EXPECT_EQ(OptionOf(*stored, 1), Option::BestMatch);
+    EXPECT_EQ(OptionOf(*stored, 2), Option::StabilizedColorBuild);
+  }
 }
 
 TEST_F(StrategyItems, HaveAChannelForAnInkThatIsKept) {

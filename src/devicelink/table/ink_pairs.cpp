@@ -10,17 +10,25 @@ using Planes = std::span<const std::uint8_t* const>;
 
 }  // namespace
 
-void PartWithInks::Add(int ink) {
-  const bool isKnown = ink == lowest || ink == highest;
-  if (!isKnown && lowest != highest) isSimple = false;
-  if (lowest < 0 || ink < lowest) lowest = ink;
-  highest = std::max(highest, ink);
-}
+// Neighbouring pixels, with the inks that any of them has.
+struct PairsOfInks::Part {
+  std::size_t first, end;
+  int lowest = -1, highest = -1;  // may be the same one; -1 for none
+  bool isSimple = true;           // there are no others: one look-up tells what they print
 
-std::vector<PartWithInks> FindParts(Planes inks, std::size_t count) {
+  void Add(int ink) {
+    const bool isKnown = ink == lowest || ink == highest;
+    if (!isKnown && lowest != highest) isSimple = false;
+    if (lowest < 0 || ink < lowest) lowest = ink;
+    highest = std::max(highest, ink);
+  }
+};
+
+// Cuts pixels where that makes simple parts.
+std::vector<PairsOfInks::Part> PairsOfInks::FindParts(Planes inks, std::size_t count) {
   // Smaller parts would not be worth the finding of their tables.
   constexpr std::size_t kLeast = 256;
-  PartWithInks whole{0, count};
+  Part whole{0, count};
   std::vector<int> printing;
   for (int ink = 0; ink < std::ssize(inks); ++ink)
     if (inks.size() <= 2 || HasInk(inks[ink], count)) {
@@ -29,14 +37,14 @@ std::vector<PartWithInks> FindParts(Planes inks, std::size_t count) {
     }
   if (whole.isSimple) return {whole};
 
-  std::vector<PartWithInks> parts;
+  std::vector<Part> parts;
   for (std::size_t first = 0; first < count; first += kLeast) {
-    PartWithInks part{first, std::min(first + kLeast, count)};
+    Part part{first, std::min(first + kLeast, count)};
     for (const int ink : printing)
       if (part.isSimple && HasInk(inks[ink] + first, part.end - first)) part.Add(ink);
     if (!parts.empty()) {
-      PartWithInks& before = parts.back();
-      PartWithInks both = before;
+      Part& before = parts.back();
+      Part both = before;
       both.end = part.end;
       if (part.lowest >= 0) both.Add(part.lowest), both.Add(part.highest);
       if (part.isSimple ? both.isSimple : !before.isSimple) {
@@ -58,7 +66,7 @@ int PairsOfInks::Convert(const LinkPixels& pixels) const {
     ChunkOfPixels chunks(inks_, printedInks_, kChunk);
     return chunks.ConvertAll(pixels, [this](const LinkPixels& chunk) { return Convert(chunk); });
   }
-  for (const PartWithInks& part : FindParts(pixels.in, pixels.count)) {
+  for (const Part& part : FindParts(pixels.in, pixels.count)) {
     const PartOfPixels some(pixels, part.first, part.end);
     const LinkPixels& now = some.Get();
     if (!part.isSimple) {
@@ -72,7 +80,7 @@ int PairsOfInks::Convert(const LinkPixels& pixels) const {
   return 0;
 }
 
-PairsOfInks::Pair PairsOfInks::Find(Planes inks, const PartWithInks& part, const std::stop_token& end) const {
+PairsOfInks::Pair PairsOfInks::Find(Planes inks, const Part& part, const std::stop_token& end) const {
   const std::size_t first = std::max(part.lowest, 0), second = std::max(part.highest, 0);
   Pair pair{nullptr, {inks[first] + part.first, inks[second] + part.first}};
   const auto meet = [&] {

@@ -17,17 +17,6 @@ inline bool HasInk(const std::uint8_t* plane, std::size_t count) {
   return count > 0 && (plane[0] != 0 || std::memcmp(plane, plane + 1, count - 1) != 0);
 }
 
-// Neighbouring pixels, with the inks that any of them has.
-struct PartWithInks {
-  std::size_t first, end;
-  int lowest = -1, highest = -1;  // may be the same one; -1 for none
-  bool isSimple = true;           // there are no others: one look-up tells what they print
-
-  void Add(int ink);
-};
-// Cuts pixels where that makes simple parts.
-std::vector<PartWithInks> FindParts(std::span<const std::uint8_t* const> inks, std::size_t count);
-
 // Converts inks by another converter, between amounts from 0 to 255. Where no more than two of them print,
 // that takes a single look-up.
 class PairsOfInks : public LinkConverter {
@@ -36,15 +25,15 @@ class PairsOfInks : public LinkConverter {
 
   int Convert(const LinkPixels& pixels) const override;
 
-  // What a simple part takes. The table is null when a colour fails or the job ends.
+ private:
+  // What a part of few inks takes. The table is null when a colour fails or the job ends.
+  struct Part;
   struct Pair {
     const md_tetrab* table;
     std::array<const std::uint8_t*, 2> planes;  // from the first pixel of the part on
   };
-  Pair Find(std::span<const std::uint8_t* const> inks, const PartWithInks& part,
-            const std::stop_token& end) const;
-
- private:
+  static std::vector<Part> FindParts(std::span<const std::uint8_t* const> inks, std::size_t count);
+  Pair Find(std::span<const std::uint8_t* const> inks, const Part& part, const std::stop_token& end) const;
   // Whole, or for pixels without both.
   std::unique_ptr<md_tetrab> Make(std::size_t first, std::size_t second, bool isWhole,
                                   const std::stop_token& end) const;

@@ -14,10 +14,10 @@ std::vector<const std::uint8_t*> ToPointers(const std::vector<ByteCurve>& curves
 
 }  // namespace
 
-LinkTable::LinkTable(Content content, const LinkEncoding& encoding)
-    : inputs_(content.table.inputs + (content.black >= 0)) {
+LinkTable::LinkTable(Content content, const LinkEncoding& encoding) {
   const EncodingCurves caller(encoding);
-  std::vector<ByteCurve> in(inputs_, caller.in), out(content.table.outputs, caller.out);
+  std::vector<ByteCurve> in(content.table.inputs + (content.black >= 0), caller.in),
+      out(content.table.outputs, caller.out);
   for (std::size_t ink = 0; ink < content.sourceCurves.size(); ++ink)
     in[ink] = Join(caller.in, content.sourceCurves[ink]);
   for (std::size_t ink = 0; ink < content.destinationCurves.size(); ++ink)
@@ -33,8 +33,7 @@ LinkTable::LinkTable(Content content, const LinkEncoding& encoding)
 
 LinkTable::LinkTable(const TProcLinkPar& par, std::shared_ptr<const LinkPipeline> pipeline,
                      const TableLayout& layout, MakeContent make)
-    : inputs_(par.source->GetNrInks()),
-      makeContent_(std::move(make)),
+    : makeContent_(std::move(make)),
       growing_(std::make_unique<const GrowingTable>(par, layout, std::move(pipeline))) {}
 
 const LinkTable::Content* LinkTable::GetContent() const {

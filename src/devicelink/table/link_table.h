@@ -30,11 +30,6 @@ class LinkTable : public LinkConverter {
 
   // Null when it cannot be made.
   const Content* GetContent() const;
-  int CountInputs() const { return inputs_; }
-  // Null where images need more.
-  const md_tetrab* GetTableAlone() const {
-    return growing_ || content_->black >= 0 ? nullptr : &content_->table;
-  }
 
   bool Prepare() const override { return !growing_ || growing_->Begin(); }
   void GoOnWith(const KeptTables& kept) const override;
@@ -44,7 +39,6 @@ class LinkTable : public LinkConverter {
  private:
   void ConvertWithBlackApart(const LinkPixels& pixels) const;
 
-  const int inputs_;
   const MakeContent makeContent_{};
   mutable std::once_flag isContentMade_{};
   mutable std::shared_ptr<const Content> content_{};

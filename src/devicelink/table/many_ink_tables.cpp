@@ -17,7 +17,7 @@ std::size_t Power(std::size_t base, int exponent) {
   return result;
 }
 
-// What the tables over all inks give at the vertices of one over some of them. The others are held.
+// What the table over all inks gives at the vertices of one over some of them. The others are held.
 class Grid {
  public:
   // For each ink its input on the grid, or none.
@@ -33,21 +33,13 @@ class Grid {
 
   std::size_t Vertices() const { return vertices_; }
 
-  void Interpolate(const ManyInkTables& tables, const std::vector<std::int32_t>& held,
-                   std::uint8_t* printed) const {
+  void Interpolate(const md_tetrab& all, const std::vector<std::int32_t>& held, std::uint8_t* printed) const {
     std::vector<std::vector<std::uint8_t>> made;
     std::vector<const std::uint8_t*> in;
     for (std::size_t ink = 0; ink < inputs_.size(); ++ink)
       in.push_back(inputs_[ink] >= 0 ? coordinates_[inputs_[ink]].data()
                                      : made.emplace_back(vertices_, ByteOfPoint(held[ink], points_)).data());
-    for (const md_tetrab& table : tables.all) {
-      const bool isLast = &table == &tables.all.back();
-      std::vector<std::uint8_t*> out;
-      for (int output = 0; output < table.outputs; ++output)
-        out.push_back(isLast ? printed + output : made.emplace_back(vertices_).data());
-      md_tetrab_interp(table, in.data(), 1, out.data(), isLast ? table.outputs : 1, vertices_);
-      in.assign(out.begin(), out.end());
-    }
+    md_tetrab_interp(all, in.data(), 1, PlanesOf(printed, all.outputs).data(), all.outputs, vertices_);
   }
 
  private:
@@ -69,8 +61,8 @@ bool Contains(const std::vector<bool>& set, const std::vector<bool>& part) {
   return true;
 }
 
-// By how much the colours of some inks, which a group has together, differ from those that the tables over
-// all inks give.
+// By how much the colours of some inks, which a group has together, differ from those that the table over all
+// inks gives.
 struct Differences {
   Differences(const ManyInkTables& tables, const std::vector<bool>& inks);
 
@@ -93,7 +85,7 @@ struct Differences {
 };
 
 Differences::Differences(const ManyInkTables& tables, const std::vector<bool>& inks) : steps(inks.size()) {
-  const int outputs = tables.all.back().outputs;
+  const int outputs = tables.all.outputs;
   const ManyInkTables::Group& group =
       *std::ranges::find_if(tables.groups, [&](const auto& one) { return Contains(InksOf(one), inks); });
   const md_tetrab& fine = group.table;
@@ -106,7 +98,7 @@ Differences::Differences(const ManyInkTables& tables, const std::vector<bool>& i
   }
   const Grid grid(inputs, fine.points);
   std::vector<std::uint8_t> coarse(grid.Vertices() * outputs);
-  grid.Interpolate(tables, std::vector<std::int32_t>(inks.size()), coarse.data());
+  grid.Interpolate(tables.all, std::vector<std::int32_t>(inks.size()), coarse.data());
   values.assign(coarse.begin(), coarse.end());
   ForEach(fine.points, outputs, [&](const auto& index, std::span<std::int16_t> differences) {
     std::size_t place = 0;
@@ -118,14 +110,14 @@ Differences::Differences(const ManyInkTables& tables, const std::vector<bool>& i
   });
 }
 
-// Colours of black nearly alone can be printed in another way than all others, which the tables over all inks
-// don't know. The groups tell what becomes of black alone, and over each of the inks that don't count beside
-// it.
+// Colours of black nearly alone can be printed in another way than all others, which the table over all inks
+// doesn't know. The groups tell what becomes of black alone, and over each of the inks that don't count
+// beside it.
 class BlackByItself {
  public:
   BlackByItself(const ManyInkTables& tables, int black, const InksBesideBlack& others)
-      : others_(others), outputs_(tables.all.back().outputs) {
-    const int inks = tables.all.front().inputs, points = tables.groups.front().table.points;
+      : others_(others), outputs_(tables.all.outputs) {
+    const int inks = tables.all.inputs, points = tables.groups.front().table.points;
     for (int point = 0; point < points; ++point) amounts_.push_back(ByteOfPoint(point, points) / 255.0);
     for (int ink = -1; black >= 0 && ink < inks; ++ink) {
       if (ink == black || (ink >= 0 && others.Counts(ink))) continue;
@@ -209,9 +201,9 @@ std::vector<Correction> ListCorrections(const ManyInkTables& tables) {
   return corrections;
 }
 
-// What they add to the colours of the tables over all inks and to those of black alone.
+// What they add to the colours of the table over all inks and to those of black alone.
 std::vector<Differences> FindCorrections(const ManyInkTables& tables, const BlackByItself& blackAlone) {
-  const int points = tables.groups.front().table.points, outputs = tables.all.back().outputs;
+  const int points = tables.groups.front().table.points, outputs = tables.all.outputs;
   std::vector<Differences> found;
   for (const Correction& correction : ListCorrections(tables)) {
     Differences differences(tables, correction.inks);
@@ -236,7 +228,7 @@ int MostInkOf(const ManyInkTables& tables) {
 }
 
 // One table over all inks, with the points of the groups. Colours of inks that no group has together come
-// from the tables over all inks, corrected by what the groups know better, and have no more ink than those.
+// from the table over all inks, corrected by what the groups know better, and have no more ink than those.
 //
 // Rows of its vertices, which differ in the first three inks alone, are joined when a pixel first needs them:
 // few pixels have many of the others. These are its first inputs.
@@ -249,11 +241,11 @@ class JoinedTable {
         blackAlone_(tables, black, others),
         corrections_(FindCorrections(tables, blackAlone_)),
         mostInk_(MostInkOf(tables)),
-        inks_(tables.all.front().inputs),
+        inks_(tables.all.inputs),
         points_(tables.groups.front().table.points),
         fixed_(inks_ - kVarying),
         row_(InputsOfRow(inks_), points_),
-        joined_(md_tetrab_new(inks_, tables.all.back().outputs, points_)),
+        joined_(md_tetrab_new(inks_, tables.all.outputs, points_)),
         cells_(fixed_) {
     if (!joined_) return;
     rows_.emplace(*joined_, fixed_);
@@ -309,7 +301,7 @@ class JoinedTable {
     std::size_t rest = number;
     for (int ink = inks_; ink-- > kVarying; rest /= points_)
       index[ink] = static_cast<std::int32_t>(rest % points_);
-    row_.Interpolate(tables_, index, vertices.data());
+    row_.Interpolate(tables_.all, index, vertices.data());
     std::vector<int> sums(vertices.begin(), vertices.end());
     const auto forVertices = [&](const auto& visit) {
       int* sum = sums.data();
@@ -367,7 +359,7 @@ ManyInkConverter::ManyInkConverter(MakeTablesOnce makeTables, const TProcLinkPar
 
 ManyInkConverter::Table ManyInkConverter::MakeTable(const ManyInkTables& tables) const {
   if (tables.groups.empty()) {
-    const auto table = std::make_shared<md_tetrab>(tables.all.front());
+    const auto table = std::make_shared<md_tetrab>(tables.all);
     PutCurves(*table, encoding_, scaleCurves_);
     return [table](const LinkPixels& pixels) {
       md_tetrab_interp(*table, pixels.in.data(), pixels.inStep, pixels.out.data(), pixels.outStep,

@@ -16,8 +16,7 @@
 // of them can only have few points. But hardly more than four inks print on one spot, and for such groups
 // there are fine tables.
 struct ManyInkTables {
-  // What all inks together print, by one table after the other: by way of Lab, which takes few points.
-  std::vector<md_tetrab> all;
+  md_tetrab all;
   // A group has inputs for some of the inks, as TableLayout tells; the others are absent. All groups have the
   // same points, and where they meet the same colours.
   struct Group {

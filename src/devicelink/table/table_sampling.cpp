@@ -24,6 +24,12 @@ std::vector<double> DeviceOf(const TProc& proc, int byte) {
   return device;
 }
 
+std::vector<std::int32_t> IndexOfVertex(const md_tetrab& table, int vertex) {
+  std::vector<std::int32_t> index(table.inputs);
+  for (int input = table.inputs; input-- > 0; vertex /= table.points) index[input] = vertex % table.points;
+  return index;
+}
+
 // Fills any part of a table. The parts may be filled at the same time.
 class Filler {
  public:
@@ -88,7 +94,7 @@ SourceOfTable::SourceOfTable(const TProc& source, const TableLayout& layout)
 void SourceOfTable::Find(std::span<const double> bytes, std::span<double> device) const {
   for (std::size_t ink = 0; ink < device.size(); ++ink) {
     const int input = inputs_.empty() ? static_cast<int>(ink) : inputs_[ink];
-    const double byte = input >= 0 ? bytes[input] : input == kHeldAtSolid ? 255 : 0;
+    const double byte = input >= 0 ? bytes[input] : 0;
     const double share = 1 - byte / 255;
     device[ink] = std::lerp(solid_[ink], noInk_[ink], power_ == 1 ? share : std::pow(share, power_));
   }
@@ -143,40 +149,22 @@ std::size_t CountVertices(const TableLayout& layout, int inks) {
   return vertices;
 }
 
-std::uint8_t ByteOfPoint(int point, int points) {
-  const int steps = std::max(1, points - 1);
-  return static_cast<std::uint8_t>((510 * point + steps) / (2 * steps));
-}
-
-std::vector<std::int32_t> IndexOfVertex(const md_tetrab& table, int vertex) {
-  std::vector<std::int32_t> index(table.inputs);
-  for (int input = table.inputs; input-- > 0; vertex /= table.points) index[input] = vertex % table.points;
-  return index;
-}
-
-bool FillVertices(std::size_t vertices, const std::function<int(int first, int end)>& fill,
-                  TableProgress& progress, bool isParallel) {
-  const int all = static_cast<int>(vertices);
-  const int block = !progress.IsWanted() ? all : isParallel ? kParallelBlock : kBlock;
-  for (int first = 0; first < all; first += block) {
-    const int count = std::min(block, all - first);
-    const auto part = [&](int from, int to) { return fill(first + from, first + to); };
-    if ((isParallel ? TQor::ParallelFor(part, count, kThreshold) : part(0, count)) != 0 ||
-        !progress.Advance(count))
-      return false;
-  }
-  return true;
-}
-
 std::unique_ptr<md_tetrab> SampleTable(const TProc& source, const TProc& destination,
                                        const TableLayout& layout, const TableColours& colours,
                                        TableProgress& progress) {
   auto table = md_tetrab_new(CountInputs(layout, source.GetNrInks()), destination.GetNrInks(), layout.points);
   if (!table) return nullptr;
   const Filler filler(*table, source, destination, layout, colours);
-  const auto fill = [&](int first, int end) { return filler.Fill(first, end); };
-  return FillVertices(md_tetrab_get_nrpoints(*table), fill, progress, colours.IsParallel()) ? std::move(table)
-                                                                                            : nullptr;
+  const int all = static_cast<int>(md_tetrab_get_nrpoints(*table));
+  const int block = !progress.IsWanted() ? all : colours.IsParallel() ? kParallelBlock : kBlock;
+  for (int first = 0; first < all; first += block) {
+    const int count = std::min(block, all - first);
+    const auto fill = [&](int from, int end) { return filler.Fill(first + from, first + end); };
+    if ((colours.IsParallel() ? TQor::ParallelFor(fill, count, kThreshold) : fill(0, count)) != 0 ||
+        !progress.Advance(count))
+      return nullptr;
+  }
+  return table;
 }
 
 bool AreSampled(const md_tetrab& table, const TableLayout& layout,

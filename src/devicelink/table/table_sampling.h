@@ -15,7 +15,7 @@
 
 // How the byte tables of device links come by their colours. In a table byte 0 is no ink and 255 solid.
 
-// Colours of more inks are converted in groups of them, or one by one.
+// Links from more inks convert colour by colour.
 inline constexpr int kMostInksOfTable = 7;
 
 // What each byte is turned into.
@@ -59,8 +59,8 @@ class TableProgress {
   std::size_t done_ = 0;
 };
 
-// Inks of the source that are no input of the table, but stay as they are in all of it.
-inline constexpr int kHeldAtNoInk = -1, kHeldAtSolid = -2;
+// An ink of the source that is no input of the table, and absent in all of it.
+inline constexpr int kHeldAtNoInk = -1;
 
 // Tables whose source is no ink, but colour, begin at white, which stays paper in this way, and take XYZ in
 // steps that look even.
@@ -75,7 +75,7 @@ std::vector<ByteCurve> MakeInputCurves(const TProc& source, const InputScale& sc
 
 struct TableLayout {
   int points;  // on each input
-  // For each ink of the source the number of its input, or how it is held. Empty: all inks in their order.
+  // For each ink of the source the number of its input, or none. Empty: all inks in their order.
   std::vector<int> inputs{};
   InputScale scale{};
 };
@@ -100,14 +100,6 @@ class SourceOfTable {
 
 // How many vertices such a table has for so many inks of the source.
 std::size_t CountVertices(const TableLayout& layout, int inks);
-
-// Calls `fill` for all vertices, the first one and the end of each part. False when it answers anything but
-// 0, or the callback stops the work.
-bool FillVertices(std::size_t vertices, const std::function<int(int first, int end)>& fill,
-                  TableProgress& progress, bool isParallel = true);
-// The byte at which a point of a table lies.
-std::uint8_t ByteOfPoint(int point, int points);
-std::vector<std::int32_t> IndexOfVertex(const md_tetrab& table, int vertex);
 
 // Null when a colour cannot be converted, the callback stops the work or the table would be too large.
 std::unique_ptr<md_tetrab> SampleTable(const TProc& source, const TProc& destination,

@@ -2,11 +2,9 @@
 
 #include <algorithm>
 #include <cmath>
-#include <optional>
 
 #include "devicelink/limits/color_cleaner.h"
 #include "devicelink/table/table_resolution.h"
-#include "devicelink/table/way_over_lab.h"
 #include "devicelink/unified/images_by_colour.h"
 #include "inkset/inksettable.h"
 #include "library/tlibrary.h"
@@ -56,8 +54,7 @@ std::vector<std::vector<int>> GetGroups(const TProc& source) {
 std::shared_ptr<TProcLink> TProcLinkMc::MakeUserDefined(TProcLinkPar par, const LinkSample& sample) {
   par.isUserDefined = true;
   const auto link = std::make_shared<TProcLinkMc>(std::move(par));
-  const auto tables =
-      link->MakeTables(TableColours(WithCleanColours(link->GetProcLinkPar(), sample)), nullptr);
+  const auto tables = link->MakeTables(TableColours(WithCleanColours(link->GetProcLinkPar(), sample)));
   if (!tables) return nullptr;
   link->SetTables(std::make_shared<ManyInkConverter>([=] { return tables; }, link->GetProcLinkPar()));
   return link;
@@ -84,43 +81,32 @@ std::shared_ptr<const LinkConverter> TProcLinkMc::ComputeTables() {
   const bool mayKnowAll = GrowsWithImages() && par.destination->IsDatabaseProc();
   const auto pipeline = mayKnowAll ? GetPipelineForKnown() : GetPipeline();
   const auto make = [par, pipeline] {
-    return std::make_shared<TProcLinkMc>(par)->MakeTables(TableColours(pipeline), pipeline);
+    return std::make_shared<TProcLinkMc>(par)->MakeTables(TableColours(pipeline));
   };
   if (auto images = par.source->GetNrInks() > kFewInks ? MakeImagesByColour(par, pipeline) : nullptr)
     return std::make_shared<ManyInkConverter>(make, par, [images = std::move(images)] { return images; });
   if (pipeline && GrowsWithImages())
     return std::make_shared<ManyInkConverter>(make, par, pipeline, GetTableLayout(par));
-  const auto tables = pipeline ? MakeTables(TableColours(pipeline), pipeline) : nullptr;
+  const auto tables = pipeline ? MakeTables(TableColours(pipeline)) : nullptr;
   return tables ? std::make_shared<ManyInkConverter>([=] { return tables; }, par) : nullptr;
 }
 
-std::shared_ptr<const ManyInkTables> TProcLinkMc::MakeTables(const TableColours& colours,
-                                                             std::shared_ptr<const LinkPipeline> pipeline) {
+std::shared_ptr<const ManyInkTables> TProcLinkMc::MakeTables(const TableColours& colours) {
   const TProcLinkPar& par = GetProcLinkPar();
   const int inks = par.source->GetNrInks();
   const auto groups = GetGroups(*par.source);
   const int points = groups.empty() ? GetTableResolution() : PointsForAll(inks);
-  // What the way over Lab leaves out, the groups put right.
-  std::optional<WayOverLab> overLab;
-  if (pipeline && !groups.empty() && !par.destination->IsPseudoProc()) overLab.emplace(par, pipeline, points);
   const TableLayout ofAll{.points = points, .scale = GetInputScale(par)};
   const auto ofGroup = [&](const std::vector<int>& inputs) {
     return TableLayout{.points = PointsOfGroups(par), .inputs = inputs};
   };
-  std::size_t vertices = overLab ? overLab->CountVertices() : CountVertices(ofAll, inks);
+  std::size_t vertices = CountVertices(ofAll, inks);
   for (const auto& group : groups) vertices += CountVertices(ofGroup(group), inks);
 
   TableProgress progress(*this, GetProgress(), vertices);
-  const auto made = std::make_shared<ManyInkTables>();
-  if (overLab) {
-    auto tables = overLab->Sample(progress);
-    if (!tables) return nullptr;
-    made->all = std::move(*tables);
-  } else {
-    auto table = SampleTable(*par.source, *par.destination, ofAll, colours, progress);
-    if (!table) return nullptr;
-    made->all.push_back(std::move(*table));
-  }
+  auto all = SampleTable(*par.source, *par.destination, ofAll, colours, progress);
+  if (!all) return nullptr;
+  const auto made = std::make_shared<ManyInkTables>(ManyInkTables{.all = std::move(*all)});
   for (const auto& group : groups) {
     auto table = SampleTable(*par.source, *par.destination, ofGroup(group), colours, progress);
     if (!table) return nullptr;

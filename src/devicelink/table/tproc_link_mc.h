@@ -32,9 +32,8 @@ class TProcLinkMc : public TProcLink {
   bool GrowsWithImages() override;
 
  private:
-  // Null when a colour fails or the callback stops the work. Without a pipeline the colours are a host's.
-  std::shared_ptr<const ManyInkTables> MakeTables(const TableColours& colours,
-                                                  std::shared_ptr<const LinkPipeline> pipeline);
+  // Null when a colour fails or the callback stops the work.
+  std::shared_ptr<const ManyInkTables> MakeTables(const TableColours& colours);
 
   const std::string* FindPrivateTag(std::string_view name) const;
 

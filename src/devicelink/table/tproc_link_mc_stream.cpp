@@ -17,7 +17,6 @@ namespace {
 constexpr std::string_view kEndMarker = "@ENDMCDLFIELD";
 constexpr int kWithPlacesOfPoints = 1, kNewestVersion = 5;
 constexpr int kMostGroups = 64, kMostPoints = 256;
-constexpr int kLab = 3;
 
 // With a single table, with groups, with private tags, and of the first four inks alone.
 int VersionOf(const TProcLinkPar& par, const ManyInkTables& tables, bool hasTags) {
@@ -41,6 +40,17 @@ bool ReadTable(std::istream& in, int inputs, int outputs, int points, std::vecto
   for (auto point = bytes.begin(); point != bytes.end(); point += outputs)
     vertex = std::copy_n(point += unused, outputs, vertex);
   tables.push_back(std::move(*table));
+  return true;
+}
+
+// What the second table makes of all points of the first one.
+bool JoinTables(const md_tetrab& first, const md_tetrab& second, std::vector<md_tetrab>& tables) {
+  const auto joined = md_tetrab_new(first.inputs, second.outputs, first.points);
+  if (!joined) return false;
+  md_tetrab_interp(second, PlanesOf(first.vertices.data(), first.outputs).data(), first.outputs,
+                   PlanesOf(joined->vertices.data(), joined->outputs).data(), joined->outputs,
+                   md_tetrab_get_nrpoints(first));
+  tables.push_back(std::move(*joined));
   return true;
 }
 
@@ -71,15 +81,13 @@ struct StoredTables {
   int points = 0, pointsOfLab = 0, pointsOfGroups = 0;
   int byColour = 0;  // whether images know a better way
   std::vector<std::vector<int>> groups{};
-  std::vector<md_tetrab> all{}, ofGroups{};  // the last one over all comes first
+  std::vector<md_tetrab> all{}, ofLab{}, ofGroups{};
   std::vector<std::pair<std::string, std::string>> tags{};
 
   // From behind the opening bracket.
   bool Read(std::istream& in);
-  // Over all inks there is one table, or those to Lab and from it, which only groups go with.
   bool AreWhole() const {
-    return !all.empty() && all.back().inputs == inks && all.size() == (pointsOfLab ? 2 : 1) &&
-           (!pointsOfLab || !groups.empty()) && Fit(groups, ofGroups);
+    return all.size() == 1 && groups.empty() == (pointsOfGroups == 0) && Fit(groups, ofGroups);
   }
   ManyInkTables Take();
 };
@@ -88,8 +96,7 @@ bool StoredTables::Read(std::istream& in) {
   int version = 0;
   const auto readPoints = [&] { return ReadCount(in, kMostPoints, points); };
   const auto readTable = [&] {
-    return ReadTable(in, inks, all.empty() ? outputs : all.front().inputs, points, all,
-                     version == kWithPlacesOfPoints ? inks : 0);
+    return ReadTable(in, inks, outputs, points, all, version == kWithPlacesOfPoints ? inks : 0);
   };
   const std::map<std::string_view, std::function<bool()>> fields{
       {"version", [&] { return ReadInt(in, version) && version <= kNewestVersion; }},
@@ -106,9 +113,16 @@ bool StoredTables::Read(std::istream& in) {
          });
        }},
       {"labresolution", [&] { return ReadCount(in, kMostPoints, pointsOfLab); }},
-      {"labtable", [&] { return ReadTable(in, kLab, outputs, pointsOfLab, all); }},
-      {"labblacktable", [&] { return ReadTable(in, kLab + 1, outputs, pointsOfLab, all); }},
-      {"highrestable", readTable},
+      {"labtable", [&] { return ReadTable(in, 3, outputs, pointsOfLab, ofLab); }},
+      {"labblacktable", [&] { return ReadTable(in, 4, outputs, pointsOfLab, ofLab); }},
+      {"highrestable",
+       [&] {
+         if (ofLab.empty()) return readTable();
+         // Earlier versions went from the inks to Lab, and on from there.
+         std::vector<md_tetrab> toLab;
+         return ReadTable(in, inks, ofLab.front().inputs, points, toLab) &&
+                JoinTables(toLab.front(), ofLab.front(), all);
+       }},
       {"privatetag", [&] {
          auto& [name, value] = tags.emplace_back();
          return ReadString(in, name) && ReadString(in, value);
@@ -121,8 +135,7 @@ bool StoredTables::Read(std::istream& in) {
 }
 
 ManyInkTables StoredTables::Take() {
-  std::ranges::reverse(all);
-  ManyInkTables tables{.all = std::move(all)};
+  ManyInkTables tables{.all = std::move(all.front())};
   for (std::size_t i = 0; i < groups.size(); ++i)
     tables.groups.push_back({std::move(groups[i]), std::move(ofGroups[i])});
   return tables;
@@ -162,11 +175,11 @@ bool TProcLinkMc::WriteTables(std::ostream& out, const LinkConverter& converter,
     WriteString(to, purpose == StreamFor::Storage ? std::string_view(GetName()) : std::string_view());
   });
   if (tables.groups.empty()) {
-    writer.Number("resolution", tables.all.front().points);
-    writer.Field("table", [&](std::ostream& to) { to << BytesOf(tables.all.front()); });
+    writer.Number("resolution", tables.all.points);
+    writer.Field("table", [&](std::ostream& to) { to << BytesOf(tables.all); });
   } else {
     writer.Number("highresolution", tables.groups.front().table.points);
-    writer.Number("lowresolution", tables.all.front().points);
+    writer.Number("lowresolution", tables.all.points);
     writer.Field("inkmaps", [&](std::ostream& to) {
       WriteInt(to, static_cast<int>(tables.groups.size()));
       for (const auto& group : tables.groups)
@@ -175,13 +188,7 @@ bool TProcLinkMc::WriteTables(std::ostream& out, const LinkConverter& converter,
     writer.Field("lowrestables", [&](std::ostream& to) {
       for (const auto& group : tables.groups) to << BytesOf(group.table);
     });
-    if (tables.all.size() > 1) {
-      writer.Number("labresolution", tables.all.back().points);
-      // With the black of the source beside the Lab it has a name of its own.
-      writer.Field(tables.all.back().inputs > kLab ? "labblacktable" : "labtable",
-                   [&](std::ostream& to) { to << BytesOf(tables.all.back()); });
-    }
-    writer.Field("highrestable", [&](std::ostream& to) { to << BytesOf(tables.all.front()); });
+    writer.Field("highrestable", [&](std::ostream& to) { to << BytesOf(tables.all); });
   }
   if (purpose == StreamFor::Tables) return (out << CloseBracket).good();
   for (const auto& tag : privateTags_)
@@ -207,7 +214,7 @@ std::shared_ptr<const LinkConverter> TProcLinkMc::ReadTables(std::istream& in) {
   if (stored.byColour)
     return std::make_shared<ManyInkConverter>(
         take, par, [par] { return MakeImagesByColour(par, LinkPipeline::Make(par)); });
-  if (auto pipeline = FindPressOf(tables->all.front()))
+  if (auto pipeline = FindPressOf(tables->all))
     return std::make_shared<ManyInkConverter>(take, par, std::move(pipeline), GetTableLayout(par));
   return std::make_shared<ManyInkConverter>(take, par);
 }

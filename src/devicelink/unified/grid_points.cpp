@@ -54,12 +54,6 @@ void AddPointsNearSolid(Gradations& list) {
     list.insert(list.end() - 1, static_cast<std::uint8_t>(from + width * point / (kPointsNearSolid + 1)));
 }
 
-std::vector<std::uint8_t> CountsOf(const std::vector<Gradations>& gradations) {
-  std::vector<std::uint8_t> counts;
-  for (const auto& list : gradations) counts.push_back(static_cast<std::uint8_t>(list.size()));
-  return counts;
-}
-
 }  // namespace
 
 // ---- the grid ----
@@ -154,11 +148,10 @@ class GridPoints::PointCalculation : public VariableResTable::SinglePointCalcula
 };
 
 GridPoints::GridPoints(const UnifiedGrid& grid, PointColours colours, std::size_t mostMemory)
-    : grid_(grid), colours_(std::move(colours)), mostMemory_(mostMemory) {
-  std::uint32_t total;
-  points_ = std::make_unique<SharedBuffer>(CountsOf(grid_.gradations), total,
-                                           std::vector<std::vector<bool>>(), colours_.valuesPerPoint);
-}
+    : grid_(grid),
+      colours_(std::move(colours)),
+      mostMemory_(mostMemory),
+      points_(std::make_unique<SharedBuffer>(grid_.gradations.front().size(), colours_.valuesPerPoint)) {}
 
 GridPoints::~GridPoints() = default;
 
@@ -192,17 +185,14 @@ bool GridPoints::Calculate(std::span<const double> colours, std::span<float> val
 }
 
 std::unique_ptr<VariableResolutionTable> GridPoints::MakeTable(std::uint32_t inks) const {
-  std::vector<std::uint8_t> highest;
   std::vector<Gradations> gradations;
   std::vector<bool> isIn(grid_.channels.size());
   for (std::size_t ink = 0; ink < isIn.size(); ++ink) {
     if (!(inks >> ink & 1)) continue;
     isIn[ink] = true;
     gradations.push_back(grid_.gradations[ink]);
-    highest.push_back(static_cast<std::uint8_t>(gradations.back().size() - 1));
   }
-  auto table =
-      std::make_unique<VariableResolutionTable>(std::move(highest), std::move(gradations), *points_, isIn);
+  auto table = std::make_unique<VariableResolutionTable>(std::move(gradations), *points_, isIn);
   table->SetSinglePointCalculationCallBack(std::make_unique<PointCalculation>(*this, inks));
   return table;
 }
@@ -253,7 +243,7 @@ bool GridPoints::VisitAhead(const Visit& visit) const {
   if (grid_.inksAhead == 0) return true;
   const std::shared_lock inUse(*pointsMutex_);
   VariableResolutionTable& table = GetTable((1u << grid_.inksAhead) - 1);
-  for (auto at = table.GetBufferStart(false); !at.end; table.GetNextBufferPoint(at))
+  for (auto at = table.GetBufferStart(); !at.end; table.GetNextBufferPoint(at))
     if (!visit(table, at)) return false;
   return true;
 }

@@ -8,8 +8,6 @@
 #include "hwy/foreach_target.h"
 // After foreach_target.h, which includes this file once for every instruction set.
 #include "hwy/highway.h"
-// After highway.h.
-#include "platform/numeric/multiply-inl.h"
 
 // Compilers turn these plain loops into vectors of 16-bit products. Highway chooses between the instruction
 // sets.
@@ -20,6 +18,21 @@ namespace HWY_NAMESPACE {
 namespace hn = hwy::HWY_NAMESPACE;
 
 constexpr std::ptrdiff_t kBlock = 256;
+
+#if HWY_TARGET != HWY_SCALAR
+// mul for whole vectors. A product over 255 is (product + 128) 257 / 65536.
+template <class V>
+HWY_INLINE V Multiply(V a, V b) {
+  const hn::DFromV<V> d;
+  const hn::Repartition<std::uint16_t, decltype(d)> d16;
+  const auto half = hn::Set(d16, 128), evenBytes = hn::Set(d16, 0xFF), over255 = hn::Set(d16, 257);
+  const auto a16 = hn::BitCast(d16, a), b16 = hn::BitCast(d16, b);
+  const auto even = hn::Mul(hn::And(a16, evenBytes), hn::And(b16, evenBytes));
+  const auto odd = hn::Mul(hn::ShiftRight<8>(a16), hn::ShiftRight<8>(b16));
+  return hn::BitCast(d, hn::Or(hn::MulHigh(hn::Add(even, half), over255),
+                               hn::ShiftLeft<8>(hn::MulHigh(hn::Add(odd, half), over255))));
+}
+#endif
 
 void LookUp(const std::uint8_t* in, std::ptrdiff_t inStep, std::uint8_t* out, std::ptrdiff_t outStep,
             std::ptrdiff_t count, const std::uint8_t* table) {

@@ -5,9 +5,7 @@
 #include <bit>
 #include <cmath>
 #include <cstdlib>
-#include <functional>
 #include <limits>
-#include <numeric>
 #include <utility>
 
 #include <boost/unordered/unordered_flat_map.hpp>
@@ -44,37 +42,8 @@ void FindPositions(std::span<const std::uint8_t> gradations, std::uint64_t step,
 
 }  // namespace
 
-SharedBuffer::SharedBuffer(std::span<const std::uint8_t> resolutions, std::uint32_t& total,
-                           const std::vector<std::vector<bool>>& groups, std::uint32_t valuesPerPoint)
-    : valuesPerPoint_(valuesPerPoint),
-      stride_(InFours(valuesPerPoint)),
-      rowLength_(resolutions[0] * stride_) {
-  for (const auto& group : groups) {
-    std::uint64_t inks = 0;
-    for (std::size_t i = 0; i < group.size(); ++i) inks |= std::uint64_t{group[i]} << i;
-    groups_.push_back(inks);
-    groupBits_ = group.size();
-  }
-
-  if (groups_.empty()) {
-    const double points = std::accumulate(resolutions.begin(), resolutions.end(), 1.0, std::multiplies());
-    total = static_cast<std::uint32_t>(std::min(points, double{UINT32_MAX}));
-    return;
-  }
-  const auto occurTogether = [this](std::uint64_t inks) {
-    const std::uint64_t told = inks & ((std::uint64_t{1} << groupBits_) - 1);
-    return std::ranges::any_of(groups_, [told](auto group) { return !(told & ~group); });
-  };
-  double points = 0;
-  for (std::uint64_t inks = 0; inks >> resolutions.size() == 0; ++inks) {
-    if (!occurTogether(inks)) continue;
-    double inside = 1;
-    for (std::size_t i = 0; i < resolutions.size(); ++i)
-      if (inks >> i & 1) inside *= resolutions[i] - 1;
-    points += inside;
-  }
-  total = std::min(points, double(UINT32_MAX));
-}
+SharedBuffer::SharedBuffer(std::size_t ofFirstInk, std::size_t valuesPerPoint)
+    : valuesPerPoint_(valuesPerPoint), stride_(InFours(valuesPerPoint)), rowLength_(ofFirstInk * stride_) {}
 
 std::size_t SharedBuffer::PlaceHash::operator()(const Place& place) const {
   std::uint64_t mixed = 0;
@@ -116,10 +85,9 @@ void SharedBuffer::Forget(std::size_t keptInks) {
   size_ = rows * SizeOfRow();
 }
 
-VariableResolutionTable::VariableResolutionTable(std::vector<std::uint8_t> highest,
-                                                 std::vector<std::vector<std::uint8_t>> gradations,
+VariableResolutionTable::VariableResolutionTable(std::vector<std::vector<std::uint8_t>> gradations,
                                                  SharedBuffer& buffer, const std::vector<bool>& inks)
-    : buffer_(buffer), highest_(std::move(highest)), gradations_(std::move(gradations)) {
+    : buffer_(buffer), gradations_(std::move(gradations)) {
   for (std::size_t place = 0; place < inks.size(); ++place)
     if (inks[place]) inks_.push_back({place, 1, {}});
 
@@ -147,13 +115,6 @@ void VariableResolutionTable::Free::operator()(float** rows) const { std::free(r
 void VariableResolutionTable::SetSinglePointCalculationCallBack(
     std::unique_ptr<VariableResTable::SinglePointCalculationCallBack> callback) {
   callback_ = std::move(callback);
-}
-
-std::uint64_t VariableResolutionTable::GetBufferSize() const {
-  std::uint64_t size = 1;
-  for (const auto& levels : gradations_)
-    if (__builtin_mul_overflow(size, levels.size(), &size)) return UINT64_MAX;
-  return size;
 }
 
 SharedBuffer::Place VariableResolutionTable::PlaceOf(const std::uint8_t* gridIndices) const {
@@ -214,17 +175,16 @@ void VariableResolutionTable::VisitPoint(VariableResTable::Iterator& at) {
   at.values = buffer_.RowOf(part, place) + place[0] * buffer_.stride_;
 }
 
-VariableResTable::Iterator VariableResolutionTable::GetBufferStart(bool calculate) {
+VariableResTable::Iterator VariableResolutionTable::GetBufferStart() {
   const std::size_t inks = inks_.size();
   VariableResTable::Iterator at{nullptr, std::vector<double>(inks), false, std::vector<std::uint8_t>(inks)};
   VisitPoint(at);
-  if (calculate) EnsureIteratorHasConversion(at);
   return at;
 }
 
 void VariableResolutionTable::GetNextBufferPoint(VariableResTable::Iterator& at) {
   std::size_t i = inks_.size();
-  while (i > 0 && at.gridIndices[i - 1] == highest_[i - 1]) at.gridIndices[--i] = 0;
+  while (i > 0 && at.gridIndices[i - 1] + 1u == gradations_[i - 1].size()) at.gridIndices[--i] = 0;
   if (i > 0) {
     ++at.gridIndices[i - 1];
     VisitPoint(at);

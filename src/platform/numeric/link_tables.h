@@ -39,14 +39,8 @@ class SharedBuffer {
  public:
   static constexpr std::size_t kMostInks = 32;
 
-  // Resolutions are the gradations of each ink of the link. Sets `total` to the number of points, at most
-  // 2^32 - 1: those whose inks occur together in a group, or all when there are no groups.
-  SharedBuffer(std::span<const std::uint8_t> resolutions, std::uint32_t& total,
-               const std::vector<std::vector<bool>>& groups, std::uint32_t valuesPerPoint);
-
-  // The groups as sets of inks, the first ink in the lowest bit, and how many inks they tell about.
-  std::span<const std::uint64_t> GetGroups() const { return groups_; }
-  std::uint32_t GetGroupBits() const { return groupBits_; }
+  // So many points lie on the first ink.
+  SharedBuffer(std::size_t ofFirstInk, std::size_t valuesPerPoint);
 
   // About how many bytes the points take, with all that tables keep to find them.
   std::size_t GetSize() const { return size_; }
@@ -76,8 +70,6 @@ class SharedBuffer {
 
   std::size_t valuesPerPoint_, stride_, rowLength_;
   std::atomic<std::size_t> size_ = 0;
-  std::vector<std::uint64_t> groups_;
-  std::uint32_t groupBits_ = 0;
 
   // So many that threads seldom wait for each other.
   std::array<Part, 256> parts_;
@@ -87,21 +79,17 @@ class SharedBuffer {
 // every ink. Only points that a conversion meets are ever calculated.
 class VariableResolutionTable {
  public:
-  // The highest grid index and the gradations of the inks that are set in `inks`: at least two for each, from
-  // 0 to 255, of which some may be equal.
-  VariableResolutionTable(std::vector<std::uint8_t> highest,
-                          std::vector<std::vector<std::uint8_t>> gradations, SharedBuffer& buffer,
+  // The gradations of the inks that are set in `inks`: at least two for each, from 0 to 255, of which some
+  // may be equal.
+  VariableResolutionTable(std::vector<std::vector<std::uint8_t>> gradations, SharedBuffer& buffer,
                           const std::vector<bool>& inks);
 
   // To be set before anything is calculated.
   void SetSinglePointCalculationCallBack(
       std::unique_ptr<VariableResTable::SinglePointCalculationCallBack> callback);
 
-  // The number of points, at most 2^64 - 1.
-  std::uint64_t GetBufferSize() const;
-
   // Walks over all points from the one without ink on; the last ink moves fastest. A step calculates nothing.
-  VariableResTable::Iterator GetBufferStart(bool calculate);
+  VariableResTable::Iterator GetBufferStart();
   void GetNextBufferPoint(VariableResTable::Iterator& at);
   // False when the point cannot be calculated.
   bool EnsureIteratorHasConversion(const VariableResTable::Iterator& at);
@@ -135,7 +123,6 @@ class VariableResolutionTable {
                             std::size_t count, const std::uint32_t* pixels);
 
   SharedBuffer& buffer_;
-  std::vector<std::uint8_t> highest_;
   std::vector<std::vector<std::uint8_t>> gradations_;
   std::vector<Ink> inks_;
   std::unique_ptr<VariableResTable::SinglePointCalculationCallBack> callback_;

@@ -8,8 +8,6 @@ namespace {
 
 constexpr std::size_t kMostBytes = std::size_t{1} << 30;
 
-int Coordinate(int point, int points) { return (510 * point + points - 1) / (2 * (points - 1)); }
-
 using Curves = std::span<const std::uint8_t* const>;
 
 const std::uint8_t* CurveOf(Curves curves, std::size_t i) { return i < curves.size() ? curves[i] : nullptr; }
@@ -78,6 +76,10 @@ md_tetrab::md_tetrab(int inputs, int outputs, int points, PointsOfTable grid)
   md_tetrab_LUT(*this, {}, {});
 }
 
+std::uint8_t ByteOfPoint(int point, int points) {
+  return static_cast<std::uint8_t>((510 * point + points - 1) / (2 * (points - 1)));
+}
+
 std::unique_ptr<md_tetrab> md_tetrab_new(int inputs, int outputs, int points) {
   if (inputs < 1 || inputs > 32 || outputs < 1 || outputs > 64 || points < 2 || points > 256) return nullptr;
   if (Vertices(inputs, points) * outputs > kMostBytes) return nullptr;
@@ -88,7 +90,7 @@ std::uint8_t* md_tetrab_vertex_get(md_tetrab& table, const std::int32_t* index, 
   std::size_t vertex = 0;
   for (int i = 0; i < table.inputs; ++i) {
     vertex = vertex * table.points + index[i];
-    if (coordinates) coordinates[i] = Coordinate(index[i], table.points);
+    if (coordinates) coordinates[i] = ByteOfPoint(index[i], table.points);
   }
   return table.vertices.data() + vertex * table.outputs;
 }
@@ -109,7 +111,7 @@ std::span<std::uint8_t> md_tetrab_dataptr(md_tetrab& table) {
 
 void md_tetrab_LUT(md_tetrab& table, Curves inputs, Curves outputs) {
   std::vector<std::uint8_t> bytes(table.points);
-  for (int point = 0; point < table.points; ++point) bytes[point] = Coordinate(point, table.points);
+  for (int point = 0; point < table.points; ++point) bytes[point] = ByteOfPoint(point, table.points);
   std::array<std::uint16_t, 256> even;
   for (int byte = 0; byte < 256; ++byte) even[byte] = byte * (table.points - 1);
   for (int i = 0; i < table.inputs; ++i) {

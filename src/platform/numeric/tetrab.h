@@ -74,6 +74,9 @@ class md_tetrab {
 // limits and above 1 GiB of vertices.
 std::unique_ptr<md_tetrab> md_tetrab_new(int inputs, int outputs, int points);
 
+// The byte at which a point lies, of so many on an input.
+std::uint8_t ByteOfPoint(int point, int points);
+
 // The writable output bytes of a vertex; its coordinates on the inputs, too, where asked.
 std::uint8_t* md_tetrab_vertex_get(md_tetrab& table, const std::int32_t* index,
                                    std::uint8_t* coordinates = nullptr);
@@ -134,14 +137,3 @@ struct md_tetrab_missing {
 void md_tetrab_interp(const md_tetrab& table, const std::uint8_t* const* in, std::ptrdiff_t inStep,
                       std::uint8_t* const* out, std::ptrdiff_t outStep, std::size_t count,
                       md_tetrab_missing& missing);
-
-// Prints another table over the first one, which has up to four outputs: of the ground every output keeps
-// what both leave free.
-struct md_tetrab_overprint {
-  const md_tetrab& table;         // with pairs, and as many outputs
-  const std::uint8_t* const* in;  // in the steps of the first one's
-  std::uint8_t solid;             // the output that leaves nothing free, 0 or 255
-};
-void md_tetrab_interp(const md_tetrab& table, const std::uint8_t* const* in, std::ptrdiff_t inStep,
-                      std::uint8_t* const* out, std::ptrdiff_t outStep, std::size_t count,
-                      const md_tetrab_overprint& over);

@@ -2,7 +2,6 @@
 #include <cstring>
 #include <functional>
 
-#include "platform/numeric/bytes.h"
 #include "platform/numeric/tetrab.h"
 
 // The kernels keep vectors in arrays, which those of variable length do not allow.
@@ -13,7 +12,6 @@
 // After foreach_target.h, which includes this file once for every instruction set.
 #include "hwy/highway.h"
 // After highway.h.
-#include "platform/numeric/multiply-inl.h"
 #include "platform/numeric/sort_falling-inl.h"
 
 #ifndef TQOR_TETRAB_ONCE
@@ -134,16 +132,6 @@ void LookUpPairs(const md_tetrab& table, int group, const std::uint8_t* const* i
   const std::uint32_t* const pairs = table.GetPairs(group);
   for (std::ptrdiff_t p = 0; p < static_cast<std::ptrdiff_t>(count); ++p)
     found[p] = pairs[in[0][p * step] + (table.inputs == 2 ? 256 * in[1][p * step] : 0)];
-}
-
-void Overprint(const md_tetrab_overprint& over, const std::uint8_t* const* in, std::ptrdiff_t step,
-               std::size_t count, Block& block) {
-  std::uint32_t added[kBlock];
-  LookUpPairs(over.table, 0, in, step, count, added);
-  const auto* const ink = reinterpret_cast<const std::uint8_t*>(added);
-  auto* const printed = reinterpret_cast<std::uint8_t*>(block.outputs[0]);
-  for (std::size_t i = 0; i < 4 * count; ++i)
-    printed[i] = mul(printed[i] ^ over.solid, ink[i] ^ over.solid) ^ over.solid;
 }
 
 void InterpolatePlaced(const md_tetrab& table, std::size_t count, Block& block) {
@@ -384,10 +372,9 @@ void InterpolateInputs(const md_tetrab& table, std::size_t count, Block& block) 
   }
 }
 
-// Passes on what is there already for every pair of bytes, a vector at a time.
-template <class Take>
+// What is there already for every pair of bytes, a vector at a time.
 void LookUpPairs(const md_tetrab& table, int group, const std::uint8_t* const* in, std::ptrdiff_t step,
-                 std::size_t count, Block& block, const Take& take) {
+                 std::size_t count, Block& block) {
   const Lanes d;
   const hn::Repartition<std::uint8_t, Lanes> d8;
   const hn::Rebind<std::uint8_t, Lanes> quarter;
@@ -407,14 +394,13 @@ void LookUpPairs(const md_tetrab& table, int group, const std::uint8_t* const* i
   }
 
   const std::uint32_t* const pairs = table.GetPairs(group);
-  std::uint32_t* const offsets = block.offsets[0];
+  std::uint32_t *const offsets = block.offsets[0], *const found = block.outputs[group];
   for (std::size_t p = 0; p < count; p += hn::Lanes(d8)) {
     const std::uint8_t *const first = planes[0] + p, *const second = planes[1] + p;
     const auto isFirst = hn::Eq(hn::LoadU(d8, first), hn::Set(d8, *first)),
                isSecond = hn::Eq(hn::LoadU(d8, second), hn::Set(d8, *second));
     if (hn::AllTrue(d8, hn::And(isFirst, isSecond))) {
-      const Vector found = hn::Set(d, pairs[*first + 256 * *second]);
-      for (std::size_t i = 0; i < hn::Lanes(d8); i += kLanes) take(p + i, found);
+      std::fill_n(found + p, hn::Lanes(d8), pairs[*first + 256 * *second]);
       continue;
     }
     for (std::size_t i = 0; i < hn::Lanes(d8); i += kLanes) {
@@ -423,22 +409,8 @@ void LookUpPairs(const md_tetrab& table, int group, const std::uint8_t* const* i
       hn::Store(hn::ShiftLeft<2>(pair), d, offsets + i);
     }
     for (std::size_t i = 0; i < hn::Lanes(d8); i += kLanes)
-      take(p + i, Fetch(d, reinterpret_cast<const std::uint8_t*>(pairs), offsets + i));
+      hn::Store(Fetch(d, reinterpret_cast<const std::uint8_t*>(pairs), offsets + i), d, found + p + i);
   }
-}
-
-void Overprint(const md_tetrab_overprint& over, const std::uint8_t* const* in, std::ptrdiff_t step,
-               std::size_t count, Block& block) {
-  const Lanes d;
-  const hn::Repartition<std::uint8_t, Lanes> d8;
-  const auto solid = hn::Set(d8, over.solid), all = hn::Set(d8, 255);
-  LookUpPairs(over.table, 0, in, step, count, block, [&](std::size_t p, Vector found) HWY_ATTR {
-    const auto free = hn::Xor(hn::BitCast(d8, found), solid);
-    if (hn::AllTrue(d8, hn::Eq(free, all))) return;
-    std::uint32_t* const pixels = block.outputs[0] + p;
-    const auto ground = hn::Xor(hn::BitCast(d8, hn::Load(d, pixels)), solid);
-    hn::Store(hn::BitCast(d, hn::Xor(Multiply(ground, free), solid)), d, pixels);
-  });
 }
 
 // Of pixels whose positions are in the block, and zeros behind them.
@@ -455,10 +427,7 @@ void Interpolate(const md_tetrab& table, const std::uint8_t* const* in, std::ptr
                  std::size_t count, Block& block) {
   if (!table.pairs.empty()) {
     for (int group = 0; 4 * group < table.outputs; ++group)
-      if (block.isWanted[group])
-        LookUpPairs(table, group, in, step, count, block, [&](std::size_t p, Vector found) HWY_ATTR {
-          hn::Store(found, Lanes(), block.outputs[group] + p);
-        });
+      if (block.isWanted[group]) LookUpPairs(table, group, in, step, count, block);
     return;
   }
   FindPositions(table, in, step, count, block);
@@ -495,7 +464,6 @@ namespace {
 
 HWY_EXPORT(Interpolate);
 HWY_EXPORT(InterpolatePlaced);
-HWY_EXPORT(Overprint);
 HWY_EXPORT(WriteGroup);
 
 bool AreAllEqual(const std::uint8_t* const* in, std::ptrdiff_t step, int inputs, std::ptrdiff_t count) {
@@ -539,14 +507,14 @@ void TellMissing(const Block& block, int inputs, bool isFlat, std::size_t first,
 
 void Convert(const md_tetrab& table, const std::uint8_t* const* in, std::ptrdiff_t inStep,
              std::uint8_t* const* out, std::ptrdiff_t outStep, std::size_t count,
-             const md_tetrab_overprint* over, md_tetrab_missing* missing) {
+             md_tetrab_missing* missing) {
   Block block;
   std::fill_n(block.isWanted, 16, false);
   for (int j = 0; j < table.outputs; j += 4)
     block.isWanted[j / 4] = std::any_of(out + j, out + std::min(j + 4, table.outputs), std::identity());
   block.looksForMissing = missing;
   block.isWanted[0] |= block.looksForMissing;  // which tells them
-  const std::uint8_t *inputs[32] = {}, *added[2] = {};
+  const std::uint8_t* inputs[32] = {};
   const std::ptrdiff_t end = count;
   for (std::ptrdiff_t first = 0, size; first < end; first += size) {
     size = std::min<std::ptrdiff_t>(end - first, kBlock);
@@ -562,10 +530,6 @@ void Convert(const md_tetrab& table, const std::uint8_t* const* in, std::ptrdiff
       std::uint32_t* const pixels = block.outputs[j / 4];
       if (table.pairs.empty()) PassCurves(table.outputCurves[j / 4], different, pixels);
       if (flat) std::fill_n(pixels, size, pixels[0]);
-      if (over) {
-        for (int i = 0; i < over->table.inputs; ++i) added[i] = over->in[i] + first * inStep;
-        HWY_DYNAMIC_DISPATCH(Overprint)(*over, added, inStep, size, block);
-      }
       std::uint8_t* planes[4] = {};
       for (int k = 0; k < std::min(4, table.outputs - j); ++k)
         if (out[j + k]) planes[k] = out[j + k] + first * outStep;
@@ -578,14 +542,14 @@ void Convert(const md_tetrab& table, const std::uint8_t* const* in, std::ptrdiff
 
 void md_tetrab_interp(const md_tetrab& table, const std::uint8_t* const* in, std::ptrdiff_t inStep,
                       std::uint8_t* const* out, std::ptrdiff_t outStep, std::size_t count) {
-  Convert(table, in, inStep, out, outStep, count, nullptr, nullptr);
+  Convert(table, in, inStep, out, outStep, count, nullptr);
 }
 
 void md_tetrab_interp(const md_tetrab& table, const std::uint8_t* const* in, std::ptrdiff_t inStep,
                       std::uint8_t* const* out, std::ptrdiff_t outStep, std::size_t count,
                       md_tetrab_missing& missing) {
   missing.count = 0;
-  Convert(table, in, inStep, out, outStep, count, nullptr, &missing);
+  Convert(table, in, inStep, out, outStep, count, &missing);
 }
 
 void md_tetrab_interp(const md_tetrab& table, const std::uint16_t* const* places, std::uint8_t* const* out,
@@ -605,11 +569,5 @@ void md_tetrab_interp(const md_tetrab& table, const std::uint16_t* const* places
       HWY_DYNAMIC_DISPATCH(WriteGroup)(block.outputs[j / 4], planes, 1, static_cast<std::ptrdiff_t>(size));
     }
   }
-}
-
-void md_tetrab_interp(const md_tetrab& table, const std::uint8_t* const* in, std::ptrdiff_t inStep,
-                      std::uint8_t* const* out, std::ptrdiff_t outStep, std::size_t count,
-                      const md_tetrab_overprint& over) {
-  Convert(table, in, inStep, out, outStep, count, &over, nullptr);
 }
 #endif

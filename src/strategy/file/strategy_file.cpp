@@ -417,6 +417,8 @@ void VisitItem(File& file, Item& item) {
     // Earlier programs make the values anew where these are no digests of their own.
     for (const char* const key : {"Values Made Of", "Values Made Of Colors"}) file.Tell(key, "settings");
   }
+  if (File::kReads || (isStored && item.isChosen && item.IsMade()))
+    file.Item("Chosen By Strategy", item.isChosen);
   file.Item("Measured Lab Values", item.measuredLab, Tenths());
   file.Item("Target Lab Values", item.adjustedTargetLab, Tenths());
   VisitHistory(file, item, isStored);

@@ -106,8 +106,8 @@ struct Conversion {
     std::shared_ptr<TProcLink> link;
     LinkInputs inputs;
     std::shared_ptr<const LinkConverter> refinement{};  // of what the link prints, unless it refines itself
-    std::shared_ptr<const LinkConverter>
-        converter{};  // of the link when the job began, whatever becomes of it
+    // Of the link when the job began, whatever becomes of it.
+    std::shared_ptr<const LinkConverter> converter{};
   };
   std::optional<LinkRoad> process{};  // with a unified link, the spot inks too
   struct Direct {

@@ -38,12 +38,12 @@ int ConvertBlock(const Conversion& job, const LinkPixels& pixels, const std::sto
       return plane[static_cast<std::ptrdiff_t>(i) * pixels.inStep];
     });
   // Hosts may have the output where the input was.
-  if (ConvertInks(Run(*job.withoutLayers, end), pixels) != 0) return -1;
+  if (ConvertInks(*job.withoutLayers, pixels, end) != 0) return -1;
   if (places.empty()) return 0;
 
   const std::vector<Plane> inks(in.All().begin(), in.All().end());
   const LinkPixels some{.in = inks, .inStep = 1, .out = out.All(), .outStep = 1, .count = places.size()};
-  if (ConvertInks(Run(job, end), some) != 0) return -1;
+  if (ConvertInks(job, some, end) != 0) return -1;
   for (int channel = 0; channel < job.channels; ++channel)
     for (std::size_t i = 0; i < places.size() && pixels.out[channel]; ++i) {
       std::uint8_t& printed = pixels.out[channel][static_cast<std::ptrdiff_t>(places[i]) * pixels.outStep];
@@ -71,8 +71,7 @@ int ConvertWithLayers(const Conversion& job, const LinkPixels& pixels, const std
 }  // namespace
 
 int RunConversion(const Conversion& job, const LinkPixels& pixels, const std::stop_token& end) {
-  const int result =
-      job.withoutLayers ? ConvertWithLayers(job, pixels, end) : ConvertInks(Run(job, end), pixels);
+  const int result = job.withoutLayers ? ConvertWithLayers(job, pixels, end) : ConvertInks(job, pixels, end);
   if (result != 0) return result;
   if (job.finish) {
     const std::vector<Plane> printed(pixels.out.begin(), pixels.out.end());

@@ -25,7 +25,7 @@ std::unique_ptr<Conversion> ConversionSetup::Make() {
                  .destinationInks = destination_->GetNrInks(),
                  .channels = output_.GetNrChannels(),
                  .fixedCount = request_.fixedCount,
-                 .finish = pixels_ == Pixels::all ? request_.finish : nullptr});
+                 .finish = request_.finish});
   if (!AddProcessLink()) return nullptr;
   const std::vector<int> layers = FindLayers();
   if (pixels_ == Pixels::all && !layers.empty()) return MakeWithLayers(layers);
@@ -39,8 +39,9 @@ std::unique_ptr<Conversion> ConversionSetup::Make() {
   AddOwnInks();
   AddExtraInks();
   if (!(isUnified_ ? AddUnifiedLink() : AddSpotLinks())) return nullptr;
-  if (!AddRefinement() || !AddSolids() || !AddInputCurves()) return nullptr;
-  if (!AddLastSteps() || !AddLimit() || !HoldConverters()) return nullptr;
+  if (!AddRefinement() || !AddSolids() || !AddInputCurves() || !AddOutputCurves()) return nullptr;
+  AddPress();
+  if (!AddLimit() || !HoldConverters()) return nullptr;
   return std::move(job_);
 }
 
@@ -77,12 +78,14 @@ bool ConversionSetup::LoadInks() {
   output_.canNeedAllInks = inkMask_ != converter_.GetMcChannelMask() || !request_.refinement.empty();
 
   for (const InkHandle& ink : output_.inputs) {
+    const std::size_t number = inputs_.size();
+    const double leastOpacity = number < request_.opacities.size() ? request_.opacities[number] : 0;
     Input& input = inputs_.emplace_back(Input{.ink = ink, .info = ink->GetInkInfo()});
     input.processInk = converter_.GetProcessInkIndex(input.info);
     input.item = converter_.GetAdvItem(converter_.AdvItemFindInk(input.info));
     const bool isUnderAll = input.info == kWhiteInk && intent_ != TQor::RenderingIntent::Absolute;
-    input.opacity = isUnderAll ? 0 : GetOpacityOfInk(input);
-    input.road = output_.roads[NumberOf(input)];
+    input.opacity = isUnderAll ? 0 : converter_.GetOpacityOfInk(ink, inks[number], leastOpacity);
+    input.road = output_.roads[number];
     const bool isKept = input.item && input.item->option == Option::KeepInOutput;
     if (pixels_ == Pixels::withLayers && input.road == Road::ownInk && !isKept) input.road = Road::link;
   }
@@ -94,12 +97,6 @@ bool ConversionSetup::LoadInks() {
   isUnified_ =
       pixels_ == Pixels::withLayers || (needsLink_ && converter_.UseUnifiedDeviceLinkForProcessAndSpot());
   return true;
-}
-
-double ConversionSetup::GetOpacityOfInk(const Input& input) const {
-  const std::size_t number = NumberOf(input);
-  return converter_.GetOpacityOfInk(input.ink, request_.inks[number],
-                                    number < request_.opacities.size() ? request_.opacities[number] : 0);
 }
 
 // ---- roads ----

@@ -77,7 +77,6 @@ class ConversionSetup {
   // ---- conversion_setup.cpp: which inks take part, and which road each of them takes ----
   bool LoadProcesses();
   bool LoadInks();
-  double GetOpacityOfInk(const Input& input) const;
   // Of spot inks that a link would print. False, with the error set, when one cannot be printed as the
   // strategy is set to.
   bool ChooseSolid(Input& input);
@@ -117,8 +116,6 @@ class ConversionSetup {
   // The inputs that print over what the process link makes.
   std::vector<int> FindInksOverLink() const;
   bool AddInputCurves();
-  // Tuning curves, and the refinement of the press.
-  bool AddLastSteps();
   bool AddOutputCurves();
   // A refinement that is of no use for the job is left out, with a warning.
   void AddPress();
@@ -130,7 +127,6 @@ class ConversionSetup {
   std::vector<int> FindBarredInks() const;
   bool MakeTables(TProcLink& link);  // where the job asks for them
   bool HoldConverters();
-  void JoinInksToProcess();
 
   // ---- conversion_setup_spots.cpp ----
   // Whether spot inks print on white in place of the source's paper.

@@ -34,7 +34,6 @@ std::unique_ptr<Conversion> ConversionSetup::MakeWithLayers(const std::vector<in
   output_.canNeedAllInks = true;
   job->layers = layers;
   job->withoutLayers = std::move(without);
-  job->finish = request_.finish;
   return job;
 }
 

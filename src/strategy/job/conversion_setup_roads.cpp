@@ -12,9 +12,7 @@
 #include "platform/text/fold.h"
 #include "refinement/tprocrefinement.h"
 #include "strategy/job/conversion_setup.h"
-#include "strategy/job/joined_links.h"
 #include "strategy/job/link_settings.h"
-#include "strategy/job/solid_inks.h"
 
 // What each road needs.
 
@@ -208,12 +206,6 @@ bool ConversionSetup::AddInputCurves() {
   return true;
 }
 
-bool ConversionSetup::AddLastSteps() {
-  if (!AddOutputCurves()) return false;
-  AddPress();
-  return true;
-}
-
 bool ConversionSetup::AddOutputCurves() {
   std::vector<TQor::InkInfo> channels = destination_->GetInkInfo();
   std::ranges::copy(output_.GetFurtherInks(channels), std::back_inserter(channels));
@@ -288,29 +280,5 @@ bool ConversionSetup::HoldConverters() {
   };
   if ((job_->process && !hold(*job_->process)) || (job_->spots && !hold(*job_->spots)))
     return Fail("Error creating the tables of a device link");
-  JoinInksToProcess();
   return true;
-}
-
-// One pass over the samples takes less time than two.
-void ConversionSetup::JoinInksToProcess() {
-  const bool needsBlackOfProcess = job_->limit && job_->limit->black >= 0;
-  if (!job_->process || job_->process->refinement || !job_->directInks.empty() || needsBlackOfProcess) return;
-  const auto join = [&](const std::shared_ptr<const LinkConverter>& over) {
-    auto joined = JoinLinks(job_->process->converter, over);
-    if (!joined) return false;
-    job_->process->converter = std::move(joined);
-    return true;
-  };
-  auto& inputs = job_->process->inputs;
-  if (job_->spots) {
-    if (!join(job_->spots->converter)) return;
-    std::ranges::copy(job_->spots->inputs, std::back_inserter(inputs));
-    job_->spots.reset();
-  } else if (!job_->spots && !job_->opaqueInks.empty() && job_->opaqueInks.size() <= kMostInks &&
-             !job_->outputRefinement && job_->channels == job_->destinationInks) {
-    if (!join(std::make_shared<PairsOfSolidInks>(job_->opaqueInks))) return;
-    for (const auto& ink : job_->opaqueInks) inputs.push_back({ink.input});
-    job_->opaqueInks.clear();
-  }
 }

@@ -147,7 +147,8 @@ bool ConversionSetup::GatherUnifiedInks(TProcFac::Unified& wanted, std::vector<s
     }
     addProcessInks();
     SpotInks::Ink& ink = FindSpotInk(input.ink, input.opacity);
-    if (!ink.isMatched && !MatchInk(ink, input)) return false;
+    if (!ink.isMatched) ink.isMatched = MatchInk(ink, input);
+    if (!ink.isMatched) return false;
     if (matchesSolids_ && !input.item && ink.solid.empty())
       converter_.Warn("TColTransf::InitConvert : The solid of " + input.info.GetInkName() +
                       " is not matched: the device link prints it, by a black-generation preset.");
@@ -178,7 +179,6 @@ bool ConversionSetup::MatchInk(SpotInks::Ink& ink, const Input& input) {
   // A solid that is matched can't be lighter than the paper.
   if (matchesSolids_ && IsSeenOnWhite())
     if (const auto paper = MeasurePrint(ink.solid, input.opacity)) ink.printed = PutOnPaper(paper);
-  ink.isMatched = true;
   return true;
 }
 
@@ -238,7 +238,6 @@ bool ConversionSetup::MatchSolid(SpotInks::Ink& ink, const InkHandle& own, const
       !converter_.GetInkSimulator().GetReferenceLab(ink.printed, InkConverter::Mappings::ignored))
     return Fail("Error converting spotcolor " + input.info.GetBookName() + " " + input.info.GetInkName() +
                 " through unified devicelink.");
-  ink.isMatched = true;
   if (leavesItToLink) return true;
 
   ink.solid = input.customValues;

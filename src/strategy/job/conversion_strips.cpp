@@ -7,6 +7,7 @@
 #include <span>
 #include <utility>
 
+#include "devicelink/table/ink_pairs.h"
 #include "platform/numeric/bytes.h"
 #include "platform/parallel/parallel_for.h"
 #include "strategy/job/conversion_limit.h"
@@ -59,6 +60,35 @@ class Overprint {
  private:
   std::uint8_t free_[256];  // what an ink leaves, and the other way round
 };
+
+// How much an ink hides, for each of its bytes.
+ByteTable MakeHiding(double opacity) {
+  ByteTable hiding;
+  for (std::size_t amount = 0; amount < hiding.size(); ++amount)
+    hiding[amount] = static_cast<std::uint8_t>(static_cast<double>(amount) * opacity);
+  return hiding;
+}
+
+// What all strips of a call share.
+struct Run {
+  Run(const Conversion& job, const std::stop_token& end);
+
+  const Conversion& job;
+  const std::stop_token& end;
+  const std::vector<const ByteTable*> inputCurves, outputCurves;
+  const Overprint overprint{};
+  const SolidInks solids;
+  std::vector<ByteTable> extraHiding{};  // how much each extra ink hides
+};
+
+Run::Run(const Conversion& job, const std::stop_token& end)
+    : job(job),
+      end(end),
+      inputCurves(FindCurves(job.inputCurves, job.inputs)),
+      outputCurves(FindCurves(job.outputCurves, job.channels)),
+      solids(job.opaqueInks) {
+  for (const auto& ink : job.extraInks) extraHiding.push_back(MakeHiding(ink.opacity));
+}
 
 // Converts inks of the destination in place.
 int Refine(const Converter& refinement, const LinkPixels& printed) {
@@ -128,34 +158,12 @@ int ConvertByLink(const Run& run, const LinkPixels& pixels) {
 
 // ---- all other jobs ----
 
-// How much an ink hides, for each of its bytes.
-ByteTable MakeHiding(double opacity) {
-  ByteTable hiding;
-  for (std::size_t amount = 0; amount < hiding.size(); ++amount)
-    hiding[amount] = static_cast<std::uint8_t>(static_cast<double>(amount) * opacity);
-  return hiding;
-}
-
-// What strips need beside the job itself.
-struct Tables {
-  explicit Tables(const Conversion& job);
-
-  Overprint overprint{};
-  const SolidInks solids;
-  std::vector<ByteTable> extraHiding{};  // how much each extra ink hides
-};
-
-Tables::Tables(const Conversion& job) : solids(job.opaqueInks) {
-  for (const auto& ink : job.extraInks)
-    extraHiding.push_back(MakeHiding(ink.opacity > kTransparent ? ink.opacity : 0));
-}
-
 // Takes samples through all stages, on one thread.
 class Strip {
  public:
   // When the planes of the caller are written: last, where they may be those that are read.
   enum class Writes { last, atOnce };
-  Strip(const Run& run, const Tables& tables, Writes writes, std::size_t mostSamples);
+  Strip(const Run& run, Writes writes, std::size_t mostSamples);
 
   int Convert(const LinkPixels& pixels);
 
@@ -169,9 +177,6 @@ class Strip {
   int PrintProcess();
   int PrintAllLinks();
   int PrintSpots();
-  struct Samples {
-    std::size_t first, end;
-  };
   void PrintOpaqueInks();
   void PrintExtraInks();
   // Of what the process link printed, as much as the inks that came over it allow. Null for none.
@@ -187,12 +192,9 @@ class Strip {
             .end = &run_.end};
   }
   std::vector<Plane> GetPlanes(const LinkInputs& inputs);
-  // The next ones that any ink prints, from there on; none at the end.
-  Samples FindInk(const std::vector<Plane>& inks, std::size_t from) const;
 
   const Run& run_;
   const Conversion& job_;
-  const Tables& tables_;
   const Writes writes_;
 
   std::size_t count_ = 0;
@@ -200,7 +202,7 @@ class Strip {
   std::vector<std::uint8_t*> printed_;  // where the output is made
   Planes ownInputs_, blended_, ownPrinted_, added_;
   Planes blank_;  // without ink
-  Planes scratch_, hiding_;
+  Planes scratch_;
   Planes blackOfLink_;
 };
 
@@ -209,10 +211,9 @@ std::size_t CountLinkInputs(const Conversion& job) {
   return job.spots ? std::max(most, job.spots->inputs.size()) : most;
 }
 
-Strip::Strip(const Run& run, const Tables& tables, Writes writes, std::size_t most)
+Strip::Strip(const Run& run, Writes writes, std::size_t most)
     : run_(run),
       job_(run.job),
-      tables_(tables),
       writes_(writes),
       inputs_(job_.inputs),
       printed_(job_.channels),
@@ -222,7 +223,6 @@ Strip::Strip(const Run& run, const Tables& tables, Writes writes, std::size_t mo
       added_(job_.destinationInks, most),
       blank_(1, most, 0),
       scratch_(1, most),
-      hiding_(1, most),
       blackOfLink_(job_.process && LimitsBlack(job_) ? 1 : 0, most) {}
 
 int Strip::Convert(const LinkPixels& pixels) {
@@ -277,9 +277,8 @@ int Strip::PrintAllLinks() {
 int Strip::PrintProcess() {
   for (int ink = 0; ink < job_.destinationInks && !IsProcessFirst(); ++ink)
     std::copy_n(blank_[0], count_, printed_[ink]);
-  for (const auto& [input, channel] : job_.directInks) {
-    tables_.overprint.Print(inputs_[input], printed_[channel], count_);
-  }
+  for (const auto& [input, channel] : job_.directInks)
+    run_.overprint.Print(inputs_[input], printed_[channel], count_);
   if (job_.process) {
     const LinkPixels ofProcess = Into(IsProcessFirst() ? printed_ : added_.All());
     const std::vector<Plane> inks = GetPlanes(job_.process->inputs);
@@ -287,24 +286,19 @@ int Strip::PrintProcess() {
     if (LimitsBlack(job_)) std::copy_n(ofProcess.out[job_.limit->black], count_, blackOfLink_[0]);
     if (Refine(job_.process->refinement, ofProcess) != 0) return -1;
     for (int ink = 0; ink < job_.destinationInks && !IsProcessFirst(); ++ink)
-      tables_.overprint.Print(added_[ink], printed_[ink], count_);
+      run_.overprint.Print(added_[ink], printed_[ink], count_);
   }
   return 0;
 }
 
 int Strip::PrintSpots() {
   const Conversion::SpotRoad& road = *job_.spots;
-  const std::vector<Plane> in = GetPlanes(road.inputs);
-  const LinkPixels pixels = Into(added_.All(), in);
-  const auto find = [&](std::size_t from) {
-    return road.printsPaper ? Samples{from, count_} : FindInk(in, from);
-  };
-  for (Samples samples = find(0); samples.first < count_; samples = find(samples.end)) {
-    const auto [first, end] = samples;
-    if (road.converter->Convert(PartOfPixels(pixels, first, end).Get()) != 0) return -1;
-    for (int ink = 0; ink < job_.destinationInks; ++ink)
-      tables_.overprint.Print(added_[ink] + first, printed_[ink] + first, end - first);
-  }
+  const std::vector<Plane> inks = GetPlanes(road.inputs);
+  const bool hasInk = std::ranges::any_of(inks, [&](Plane ink) { return HasInk(ink, count_); });
+  if (!hasInk && !road.printsPaper) return 0;
+  if (road.converter->Convert(Into(added_.All(), inks)) != 0) return -1;
+  for (int ink = 0; ink < job_.destinationInks; ++ink)
+    run_.overprint.Print(added_[ink], printed_[ink], count_);
   return 0;
 }
 
@@ -314,20 +308,20 @@ void Strip::PrintOpaqueInks() {
   std::vector<Plane> inks;
   for (const auto& ink : job_.opaqueInks) inks.push_back(inputs_[ink.input]);
   for (int channel = 0; channel < job_.channels; ++channel)
-    if (tables_.solids.Print(inks, count_, channel, scratch_[0]))
-      tables_.overprint.Print(scratch_[0], printed_[channel], count_);
+    if (run_.solids.Print(inks, count_, channel, scratch_[0]))
+      run_.overprint.Print(scratch_[0], printed_[channel], count_);
 }
 
 void Strip::PrintExtraInks() {
   for (std::size_t i = 0; i < job_.extraInks.size(); ++i) {
     const auto& [input, opacity, channels] = job_.extraInks[i];
     if (opacity > kTransparent) {
-      Copy(inputs_[input], 1, hiding_[0], 1, count_, &tables_.extraHiding[i]);
+      Copy(inputs_[input], 1, scratch_[0], 1, count_, &run_.extraHiding[i]);
       for (const auto& before : std::span(job_.extraInks).first(i))
         for (const int channel : before.channels)
-          tables_.overprint.Print(blank_[0], printed_[channel], count_, hiding_[0]);
+          run_.overprint.Print(blank_[0], printed_[channel], count_, scratch_[0]);
     }
-    for (const int channel : channels) tables_.overprint.Print(inputs_[input], printed_[channel], count_);
+    for (const int channel : channels) run_.overprint.Print(inputs_[input], printed_[channel], count_);
   }
 }
 
@@ -349,18 +343,13 @@ std::vector<Plane> Strip::GetPlanes(const LinkInputs& inputs) {
     if (ink.size() > 1) {
       std::uint8_t* const both = blended_[planes.size()];
       std::copy_n(inputs_[ink.front()], count_, both);
-      for (const int other : std::span(ink).subspan(1)) tables_.overprint.Print(inputs_[other], both, count_);
+      for (const int other : std::span(ink).subspan(1)) run_.overprint.Print(inputs_[other], both, count_);
       planes.push_back(both);
     } else {
       planes.push_back(ink.empty() ? blank_[0] : inputs_[ink.front()]);
     }
   }
   return planes;
-}
-
-Strip::Samples Strip::FindInk(const std::vector<Plane>& inks, std::size_t from) const {
-  const std::size_t first = FindSamples(Find::ink, inks, from, count_);
-  return {first, FindSamples(Find::noInk, inks, first, count_)};
 }
 
 // ---- all strips ----
@@ -417,23 +406,17 @@ bool Overlap(const LinkPixels& pixels) {
 }
 
 int ConvertAll(const Run& run, const LinkPixels& pixels) {
-  const Tables tables(run.job);
   const auto writes = pixels.outStep == 1 && pixels.inStep >= 0 && !Overlap(pixels) ? Strip::Writes::atOnce
                                                                                     : Strip::Writes::last;
   return OnAllCores(pixels.count, [&](std::size_t first, std::size_t end) {
-    Strip strip(run, tables, writes, std::min(kStrip, end - first));
+    Strip strip(run, writes, std::min(kStrip, end - first));
     return InStrips(run, pixels, first, end, [&](const LinkPixels& part) { return strip.Convert(part); });
   });
 }
 
 }  // namespace
 
-Run::Run(const Conversion& job, const std::stop_token& end)
-    : job(job),
-      end(end),
-      inputCurves(FindCurves(job.inputCurves, job.inputs)),
-      outputCurves(FindCurves(job.outputCurves, job.channels)) {}
-
-int ConvertInks(const Run& run, const LinkPixels& pixels) {
-  return IsOneLink(run.job) && TakesInputs(run) ? ConvertAllByLink(run, pixels) : ConvertAll(run, pixels);
+int ConvertInks(const Conversion& job, const LinkPixels& pixels, const std::stop_token& end) {
+  const Run run(job, end);
+  return IsOneLink(job) && TakesInputs(run) ? ConvertAllByLink(run, pixels) : ConvertAll(run, pixels);
 }

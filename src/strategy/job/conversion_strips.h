@@ -37,13 +37,4 @@ class Planes {
   std::vector<std::uint8_t*> planes_;
 };
 
-// What all strips of a call share.
-struct Run {
-  Run(const Conversion& job, const std::stop_token& end);
-
-  const Conversion& job;
-  const std::stop_token& end;
-  const std::vector<const ByteTable*> inputCurves, outputCurves;
-};
-
-int ConvertInks(const Run& run, const LinkPixels& pixels);
+int ConvertInks(const Conversion& job, const LinkPixels& pixels, const std::stop_token& end);

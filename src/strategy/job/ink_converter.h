@@ -27,8 +27,7 @@ struct SpotInks;
 struct TWFC;
 
 // What turns inks of a job into those of a press: the settings of a strategy, and what was made of them on
-// first use. A strategy is one that can be changed and stored. Jobs make others, of other settings, for what
-// they print on opaque inks.
+// first use. A strategy is one that can be changed and stored.
 //
 // Ink values are device values, 1.0 for no ink and 0.0 for solid, one for each ink of the destination;
 // percents of ink are called so.
@@ -152,7 +151,7 @@ class InkConverter : public TQorObj {
   // Whether a job could print too much of so many inks. Pages of the press's own inks alone pass as they are,
   // unless the host wants less ink.
   bool MayReduceInks(std::ptrdiff_t inks, bool areOwnInks, const std::vector<bool>& inkMask);
-  // Whether process and spot inks go through one link. The static form does not count inks.
+  // Whether process and spot inks go through one link.
   bool UseUnifiedDeviceLinkForProcessAndSpot();
   static bool UseUnifiedDeviceLinkForProcessAndSpot(TQor::ColTransfType type, TProc& source,
                                                     TProc& destination);
@@ -178,9 +177,11 @@ class InkConverter : public TQorObj {
   void SetValues(AdvOptItem& item, std::vector<double> percents);
   // Names the inks that the items have values for, and the destination lacks; empty for none.
   std::string TellWaitingValues(std::span<const AdvOptItem> items);
-  // Gives an item the option and the values by the colour of its ink, for kinds of strategies that do so. The
-  // option that it has tells whether they are stabilized; with others the settings do. An unknown ink keeps
-  // its values. False when it has none, or cannot be converted.
+  // Whether it looks itself for the inks of single colours, and what option it chooses for these.
+  bool FindsBuilds() const { return IsOrlend() || (IsDigital() && !settings_.process.HasBlackPreset()); }
+  TQor::ColTransfInkOption ChooseOption() const;
+  // Gives an item the values by the colour of its ink, for kinds of strategies that do so, and with Default
+  // the option, too. An unknown ink keeps its values. False when it has none, or cannot be converted.
   bool ConvertItem(AdvOptItem& item);
 
   static constexpr std::array<std::string_view, kSpecialBooks> kSpecialBookNames{"pms1000c", "goec"};

@@ -74,15 +74,13 @@ InkConverter::InkValues PrintSolid(InkConverter& converter, const InkHandle& ink
 std::optional<InkConverter::ColorBuild> ConvertByColour(InkConverter& converter, const InkHandle& ink,
                                                         Option option) {
   if (!ink) return std::nullopt;
-  const bool sharesLink = converter.IsDigital() && converter.GetSettings().process.HasBlackPreset();
-  if (!sharesLink && (converter.IsOrlend() || converter.IsDigital())) {
-    auto stabilize = InkConverter::Stabilize::asSet;
-    if (option == Option::StabilizedColorBuild) stabilize = InkConverter::Stabilize::yes;
-    if (option == GetInkOptions(converter.GetType()).front()) stabilize = InkConverter::Stabilize::no;
+  if (converter.FindsBuilds()) {
+    const auto stabilize =
+        option == Option::StabilizedColorBuild ? InkConverter::Stabilize::yes : InkConverter::Stabilize::no;
     return converter.GenerateColorimetricConversion(ink, {}, stabilize, InkConverter::Mappings::ignored);
   }
-  auto values = sharesLink ? converter.GetUnifiedConversion(ink, InkConverter::Mappings::ignored)
-                           : PrintSolid(converter, ink, option);
+  auto values = converter.IsDigital() ? converter.GetUnifiedConversion(ink, InkConverter::Mappings::ignored)
+                                      : PrintSolid(converter, ink, option);
   if (!values) return std::nullopt;
   values->resize(converter.GetNrCustomChannels(), 1.0);
   return InkConverter::ColorBuild{.values = *std::move(values), .isStabilized = false};
@@ -161,22 +159,23 @@ std::optional<std::vector<double>> InkConverter::AdvItemGetValues(const AdvOptIt
   return item.values.empty() ? std::nullopt : std::optional(GetStoredValues(item));
 }
 
+Option InkConverter::ChooseOption() const {
+  const bool stabilizes = settings_.useStabilizedBuilds != 0 && FindsBuilds();
+  return stabilizes ? Option::StabilizedColorBuild : GetInkOptions(type_).front();
+}
+
 bool InkConverter::ConvertItem(AdvOptItem& item) {
-  const Option asked = std::exchange(item.option, GetInkOptions(type_).front());
+  const bool isChosen = item.option == Option::Default;
+  if (isChosen) item.option = ChooseOption();
   item.table.clear();
   if (!item.IsConverted()) return true;
   const InkHandle ink = FindInk(*this, item.ink);
-  if (!ink) {
-    if (!item.values.empty()) item.FitValues(GetNamesOfDstProcInks(), GetNrExtraCustomInks());
-    return !item.values.empty();
-  }
-  const auto build = ConvertByColour(*this, ink, asked);
+  if (!ink) return !item.values.empty();
+  const auto build = ConvertByColour(*this, ink, item.option);
   if (!build) return false;
-  // Whoever asks for it gets it also where the best match is stable already: on another press it may not be.
-  if (build->isStabilized || asked == Option::StabilizedColorBuild)
-    item.option = Option::StabilizedColorBuild;
   SetValues(item, ToPercents(build->values));
   item.madeBy = item.option;
+  item.isChosen = isChosen;
   return true;
 }
 

@@ -157,6 +157,9 @@ std::vector<std::uint8_t> PrintPaper(TProcLink& link, TProcLink::Use use) {
   return printed;
 }
 
+namespace {
+
+// Earlier engines printed ink on boards that stay bare by now. Spot inks go by the paper of today.
 bool PrintsPaperOfColours(TProcLink& link) {
   if (IsAppearanceMatch(link.GetProcLinkPar().intent)) return true;
   constexpr int kHardlySeen = 5;  // 2 % of an ink
@@ -164,6 +167,8 @@ bool PrintsPaperOfColours(TProcLink& link) {
   const auto ofColours = PrintPaper(link, TProcLink::Use::singleColours);
   return ofColours.empty() || std::ranges::equal(ofColours, PrintPaper(link, TProcLink::Use::images), isSame);
 }
+
+}  // namespace
 
 int InkConverter::LoadCMYKProcLink(const LinkRequest& request) {
   return NeedsDeviceLink() && !MakeProcLink(request) ? -1 : 0;

@@ -2,16 +2,9 @@
 
 #include <cstddef>
 #include <cstdint>
-#include <span>
 
 // How the inks of a job cover each other. Bytes are 0 for no ink and 255 for solid. Planes have no gaps, and
 // don't overlap.
-
-// Where the next samples with ink begin, or the next without, from `first` on; `end` when there are none.
-// Ink is looked for in parts of 128 samples.
-enum class Find { ink, noInk };
-std::size_t FindSamples(Find what, std::span<const std::uint8_t* const> inks, std::size_t first,
-                        std::size_t end);
 
 // Leaves an ink out where another one prints: more so the more of it there is, and all of it under a solid of
 // strength 1.

@@ -25,5 +25,3 @@ inline constexpr const char* kStoppedByHost = "The preparation of the job was ca
 
 // The bytes that a link prints without ink; none when it fails.
 std::vector<std::uint8_t> PrintPaper(TProcLink& link, TProcLink::Use use);
-// Earlier engines printed ink on boards that stay bare by now. Spot inks go by the paper of today.
-bool PrintsPaperOfColours(TProcLink& link);

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "devicelink/table/ink_pairs.h"
 #include "strategy/job/ink_layers.h"
 
 SolidInks::SolidInks(const std::vector<Conversion::OpaqueInk>& inks) {
@@ -25,28 +26,3 @@ bool SolidInks::Print(std::span<const std::uint8_t* const> inks, std::size_t cou
   }
   return hasInk;
 }
-
-namespace {
-
-class LinkOfSolidInks : public LinkConverter {
- public:
-  explicit LinkOfSolidInks(const std::vector<Conversion::OpaqueInk>& inks) : solids_(inks) {}
-
-  int Convert(const LinkPixels& pixels) const override {
-    constexpr std::size_t kChunk = 1024;
-    ChunkOfPixels chunks(pixels.in.size(), pixels.out.size(), kChunk);
-    return chunks.ConvertAll(pixels, [&](const LinkPixels& chunk) {
-      for (std::size_t channel = 0; channel < chunk.out.size(); ++channel)
-        solids_.Print(chunk.in, chunk.count, static_cast<int>(channel), chunk.out[channel]);
-      return 0;
-    });
-  }
-
- private:
-  const SolidInks solids_;
-};
-
-}  // namespace
-
-PairsOfSolidInks::PairsOfSolidInks(const std::vector<Conversion::OpaqueInk>& inks)
-    : PairsOfInks(std::make_shared<LinkOfSolidInks>(inks), inks.size(), inks.front().solid.size()) {}

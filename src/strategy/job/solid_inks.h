@@ -4,7 +4,6 @@
 #include <span>
 #include <vector>
 
-#include "devicelink/table/ink_pairs.h"
 #include "strategy/job/conversion.h"
 
 // Inks that have solids of their own in each channel, printed over each other.
@@ -18,10 +17,4 @@ class SolidInks {
 
  private:
   std::vector<std::vector<std::uint8_t>> solids_{};
-};
-
-// The same for images.
-class PairsOfSolidInks : public PairsOfInks {
- public:
-  explicit PairsOfSolidInks(const std::vector<Conversion::OpaqueInk>& inks);
 };

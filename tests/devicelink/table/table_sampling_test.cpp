@@ -44,9 +44,9 @@ TEST_F(TableSampling, GivesTheSameBytesOnAllCoresAsInOrderOfVertices) {
 }
 
 TEST_F(TableSampling, HoldsInksThatAreNoInput) {
-  const TableLayout layout{.points = 2, .inputs = {1, kHeldAtNoInk, 0, kHeldAtSolid}};
+  const TableLayout layout{.points = 2, .inputs = {1, kHeldAtNoInk, 0, kHeldAtNoInk}};
   const LinkSample sample = [](std::span<const double> in, std::span<double> out, double*) {
-    EXPECT_THAT(std::vector(in.begin() + 1, in.end()), ElementsAre(1, testing::AnyOf(0, 1), 0));
+    EXPECT_THAT(std::vector(in.begin() + 1, in.end()), ElementsAre(1, testing::AnyOf(0, 1), 1));
     out[0] = in[0] == 0 ? -0.5 : 1.01;  // beyond solid and below no ink
     out[1] = in[2];
     return 0;

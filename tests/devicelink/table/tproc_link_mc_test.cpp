@@ -462,6 +462,34 @@ TEST_F(ManyInkLink, IsNotReadWithoutSomeOfItsTables) {
   EXPECT_FALSE(read());
 }
 
+// Earlier versions told them by two tables: from the inks to Lab, and from there to what is printed.
+TEST_F(ManyInkLink, ReadsTablesThatGoOverLab) {
+  const auto link = MakeLink(AddSixInks(), Find(kCoated));
+  std::ostringstream out;
+  ASSERT_TRUE(link->ForBinaryStream(out));
+  const auto tablesOf = [](TProcLink& of) {
+    return dynamic_cast<const ManyInkConverter&>(*of.GetConverter()).GetTables();
+  };
+  const std::size_t points = md_tetrab_get_nrpoints(tablesOf(*link)->all);
+  std::string stream = out.str();
+  stream.replace(stream.find(" digest "), 8, " Digest ");
+  constexpr std::string_view kField = "highrestable ", kEnd = " @ENDMCDLFIELD ";
+  const std::size_t place = stream.find(kField);
+  ASSERT_NE(place, stream.npos);
+  const auto field = [&](std::string_view name, const std::string& value) {
+    return std::string(name) + value + std::string(kEnd);
+  };
+  const std::string toLab(3 * points, '\xFF'), toInks = std::string(4 * 7, '\0') + "cmyk";
+  stream.replace(place, kField.size() + 4 * points + kEnd.size(),
+                 field("labresolution ", "2 ") + field("labtable ", toInks) + field(kField, toLab));
+  std::istringstream in(stream);
+  const auto read = TProcLink::FromBinaryStream(in, *library, {"dorvu"});
+  ASSERT_TRUE(read);
+  const md_tetrab& all = tablesOf(*read)->all;
+  EXPECT_EQ(md_tetrab_get_nrpoints(all), points);
+  EXPECT_EQ(std::string(all.vertices.begin(), all.vertices.begin() + 8), "cmykcmyk");
+}
+
 // Also where more inks come together than any table has.
 TEST_F(ManyInkLink, KeepsToTheMostInkThatIsAllowed) {
   const auto source = AddSixInks();

@@ -49,22 +49,15 @@ struct Sum : VariableResTable::SinglePointCalculationCallBack {
 
 // A link's tables over all or some of its inks.
 struct Link {
-  explicit Link(std::vector<Bytes> gradations) : gradations(std::move(gradations)) {
-    Bytes resolutions;
-    for (const auto& levels : this->gradations) resolutions.push_back(levels.size());
-    std::uint32_t total;
-    buffer = std::make_unique<SharedBuffer>(resolutions, total, std::vector<std::vector<bool>>(), 3);
-  }
+  explicit Link(std::vector<Bytes> gradations)
+      : gradations(std::move(gradations)),
+        buffer(std::make_unique<SharedBuffer>(this->gradations.front().size(), 3)) {}
 
   std::unique_ptr<VariableResolutionTable> MakeTable(const std::vector<bool>& inks) {
     std::vector<Bytes> own;
-    Bytes highest;
-    for (std::size_t i = 0; i < inks.size(); ++i) {
-      if (!inks[i]) continue;
-      own.push_back(gradations[i]);
-      highest.push_back(gradations[i].size() - 1);
-    }
-    auto table = std::make_unique<VariableResolutionTable>(highest, own, *buffer, inks);
+    for (std::size_t i = 0; i < inks.size(); ++i)
+      if (inks[i]) own.push_back(gradations[i]);
+    auto table = std::make_unique<VariableResolutionTable>(own, *buffer, inks);
     table->SetSinglePointCalculationCallBack(std::make_unique<Sum>(own, calls));
     return table;
   }
@@ -165,10 +158,10 @@ TEST(SubTable, AsksAgainForPointsThatFailed) {
     };
     Sum::fails = true;
     EXPECT_FALSE(interpolate());
-    EXPECT_FALSE(table->EnsureIteratorHasConversion(table->GetBufferStart(false)));
+    EXPECT_FALSE(table->EnsureIteratorHasConversion(table->GetBufferStart()));
     Sum::fails = false;
     EXPECT_TRUE(interpolate());
-    EXPECT_TRUE(table->EnsureIteratorHasConversion(table->GetBufferStart(false)));
+    EXPECT_TRUE(table->EnsureIteratorHasConversion(table->GetBufferStart()));
   }
 }
 
@@ -186,12 +179,12 @@ TEST(SubTable, CalculatesOnlyCornersWithAShare) {
 TEST(SubTable, SharesPointsAtWhichAnInkIsAbsent) {
   Link link({{0, 100, 255}, {0, 255}, {0, 255}});
   const auto pair = link.MakeTable({true, false, true}), all = link.MakeTable({true, true, true});
-  for (auto at = pair->GetBufferStart(true); !at.end; pair->GetNextBufferPoint(at))
+  for (auto at = pair->GetBufferStart(); !at.end; pair->GetNextBufferPoint(at))
     pair->EnsureIteratorHasConversion(at);
   EXPECT_EQ(link.calls.size(), 6u);
 
   std::size_t missing = 0;
-  for (auto at = all->GetBufferStart(false); !at.end; all->GetNextBufferPoint(at)) {
+  for (auto at = all->GetBufferStart(); !at.end; all->GetNextBufferPoint(at)) {
     EXPECT_EQ(std::isnan(at.values[0]), at.device[1] != 1);
     missing += std::isnan(at.values[0]);
   }
@@ -201,9 +194,8 @@ TEST(SubTable, SharesPointsAtWhichAnInkIsAbsent) {
 TEST(SubTable, WalksWithTheLastInkFastestAndKeepsWhatIsWrittenThere) {
   Link link({{0, 51, 255}, {0, 255}});
   const auto table = link.MakeTable({true, true});
-  EXPECT_EQ(table->GetBufferSize(), 6u);
   std::vector<std::vector<double>> devices;
-  for (auto at = table->GetBufferStart(false); !at.end; table->GetNextBufferPoint(at)) {
+  for (auto at = table->GetBufferStart(); !at.end; table->GetNextBufferPoint(at)) {
     std::fill_n(at.values, 3, devices.size());
     devices.push_back(at.device);
   }
@@ -218,22 +210,4 @@ TEST(SubTable, WalksWithTheLastInkFastestAndKeepsWhatIsWrittenThere) {
   table->RegularInterpolate(planes, 1, values, 1, &first);
   EXPECT_THAT(values, ElementsAre(3, 3, 3));
   EXPECT_TRUE(link.calls.empty());
-}
-
-TEST(SharedBuffer, CountsThePointsOfItsGroups) {
-  const std::vector<std::vector<bool>> groups = {{true, true, false}, {false, true, true}};
-  const struct {
-    Bytes resolutions;
-    std::vector<std::vector<bool>> groups;
-    std::uint32_t total;
-  } cases[] = {{{3, 3, 3}, {}, 27}, {{3, 3, 3}, groups, 15}, {Bytes(15, 33), {}, UINT32_MAX}};
-  for (const auto& [resolutions, groups, expected] : cases) {
-    std::uint32_t total = 0;
-    const SharedBuffer buffer(resolutions, total, groups, 3);
-    EXPECT_EQ(total, expected);
-    EXPECT_EQ(buffer.GetGroups().size(), groups.size());
-    EXPECT_EQ(buffer.GetGroupBits(), groups.empty() ? 0 : 3);
-  }
-  std::uint32_t total;
-  EXPECT_THAT(SharedBuffer(Bytes{3, 3, 3}, total, groups, 3).GetGroups(), ElementsAre(3, 6));
 }

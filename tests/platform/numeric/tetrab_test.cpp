@@ -9,7 +9,6 @@
 #include <random>
 #include <span>
 
-#include "platform/numeric/bytes.h"
 #include "platform/numeric/every_target.h"
 
 namespace {
@@ -239,36 +238,6 @@ TEST(ByteTable, TellsPixelsWhoseVerticesAreMissing) {
         image[numbers[i % told.count] * step + i / told.count * distance] = printed[i];
       EXPECT_TRUE(image == expected);
     });
-  }
-}
-
-TEST(ByteTable, PrintsOverAnotherAsTheirPlanesDo) {
-  std::mt19937 random(8);
-  for (const int inks : {1, 2}) {
-    const auto under = RandomTable({4, 3, 9}, random), over = RandomTable({inks, 3, 9}, random);
-    md_tetrab_expand_pairs(*over);
-    for (const std::uint8_t solid : {0, 255}) {
-      for (const auto& [count, step] : {std::pair(1, 1), {100, 1}, {3000, 1}, {3000, 3}}) {
-        const std::size_t size = count * step;
-        Bytes planes = RandomBytes((4 + inks) * size, random);
-        for (int ink = 4; ink < 4 + inks; ++ink)  // blank parts, and whole tints
-          for (const int part : {1, 2})
-            std::fill_n(&planes[ink * size + part * size / 4], size / 4, part - 1);
-        const auto in = PlanesOf<const std::uint8_t>(planes.data(), 4 + inks, size);
-        Bytes printed(3 * count), added(3 * count);
-        const auto out = PlanesOf(printed.data(), 3, count);
-        md_tetrab_interp(*under, in.data(), step, out.data(), 1, count);
-        md_tetrab_interp(*over, in.data() + 4, step, PlanesOf(added.data(), 3, count).data(), 1, count);
-        Bytes expected;
-        std::ranges::transform(printed, added, std::back_inserter(expected), [=](int a, int b) {
-          return mul(static_cast<std::uint8_t>(a ^ solid), static_cast<std::uint8_t>(b ^ solid)) ^ solid;
-        });
-        OnEveryTarget([&] {
-          md_tetrab_interp(*under, in.data(), step, out.data(), 1, count, {*over, in.data() + 4, solid});
-          EXPECT_TRUE(printed == expected) << inks << " inks, " << count << " pixels, step " << step;
-        });
-      }
-    }
   }
 }
 
