@@ -91,6 +91,9 @@ bool ConversionSetup::LoadInks() {
   }
   if (std::ranges::any_of(inputs_, &Input::IsSpot))
     if (const std::string problem = converter_.GetProblemOfSpotInks(); !problem.empty()) return Fail(problem);
+  const auto isConverted = [](const Input& input) { return input.IsSpot() && input.road == Road::link; };
+  matchesSolids_ = settings_.match == TQor::ColTransfMatch::Solids && pixels_ != Pixels::onPlates &&
+                   std::ranges::any_of(inputs_, isConverted);
   isUnified_ =
       pixels_ == Pixels::withLayers || (needsLink_ && converter_.UseUnifiedDeviceLinkForProcessAndSpot());
   return true;
@@ -130,7 +133,7 @@ void ConversionSetup::ChooseSolidOfItem(Input& input) {
     input.solid = {By::conversionTable, input.ink, item.table};
   } else if (item.option == Option::SmallestDeltaE) {
     input.solid = {By::smallestDeltaE, input.ink};
-  } else if (item.option == Option::OutputProfile && settings_.match == TQor::ColTransfMatch::Solids) {
+  } else if (item.option == Option::OutputProfile && matchesSolids_) {
     input.solid = {By::outputProfile, input.ink};
   } else if (item.UsesValues()) {
     const std::vector<double> percents = converter_.AdvItemGetValues(item).value_or(std::vector<double>());
@@ -167,7 +170,7 @@ bool ConversionSetup::ChooseSolidOfBook(Input& input) {
       return true;
     }
   }
-  if (settings_.match == TQor::ColTransfMatch::Solids && !(isUnified_ && settings_.process.HasBlackPreset()))
+  if (matchesSolids_ && !(isUnified_ && settings_.process.HasBlackPreset()))
     input.solid = {converter_.IsOrlend() ? By::colorBuild : By::outputProfile, input.ink};
   return true;
 }

@@ -41,8 +41,9 @@ struct SpotInks {
 // Makes a job ready: decides by which road each ink comes into the output, and prepares what the roads need.
 class ConversionSetup {
  public:
-  // Which of its pixels: those with layers print in another way.
-  enum class Pixels { all, withLayers, withoutLayers };
+  // Which of its pixels: those with layers print in another way. On plates that are kept, and hide the paper
+  // of the press, colours look as beside any paper.
+  enum class Pixels { all, withoutLayers, withLayers, onPlates };
   ConversionSetup(InkConverter& converter, const ConversionRequest& request, Pixels pixels = Pixels::all)
       : converter_(converter),
         settings_(converter.GetSettings()),
@@ -68,7 +69,6 @@ class ConversionSetup {
     std::vector<double> customValues{};      // with which a unified link prints it
     bool hasOwnColour = false;               // unless somebody chose what it prints with
     bool isWhite = false;                    // that of paper
-    bool isMeasured = false;                 // a unified link knows it by what the press prints of it
     CurveInput curve{};
 
     bool IsSpot() const { return processInk < 0; }
@@ -147,7 +147,7 @@ class ConversionSetup {
   bool GatherUnifiedInks(TProcFac::Unified& wanted, std::vector<std::vector<double>>& solids,
                          Conversion::LinkInputs& inputs);
   bool MatchInk(SpotInks::Ink& ink, const Input& input);
-  InkHandle MeasurePrint(const Input& input, const TInk& own);
+  InkHandle MeasurePrint(std::span<const double> solid, double opacity);
   InkHandle ShowGround(const InkHandle& white);
   std::shared_ptr<TProc> MakeUnifiedProc(const TProcFac::Unified& wanted);
   bool MatchSolid(SpotInks::Ink& ink, const InkHandle& own, const Input& input);
@@ -175,7 +175,8 @@ class ConversionSetup {
   std::vector<bool> inkMask_;  // of the destination; empty: all are free
   // Whether process inks are converted, and whether they are so together with spot inks.
   bool needsLink_ = false, isUnified_ = false;
-  bool printsPaper_ = false;  // that of the source, with inks
+  bool matchesSolids_ = false;  // of spot inks, as if each lay alone on the paper of the press
+  bool printsPaper_ = false;    // that of the source, with inks
   TQor::RenderingIntent intent_{};
   OutputSpace output_{};
   std::vector<Input> inputs_;

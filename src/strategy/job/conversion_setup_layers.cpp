@@ -11,7 +11,8 @@
 
 bool ConversionSetup::IsLayer(const Input& input) const {
   const bool hides = input.opacity > kTransparent;
-  if (input.road == Road::extraChannel) return hides && intent_ == TQor::RenderingIntent::Absolute;
+  if (input.road == Road::extraChannel)
+    return hides && (matchesSolids_ || intent_ == TQor::RenderingIntent::Absolute);
   return (input.road == Road::link || input.road == Road::solid) &&
          (hides || (printsPaper_ && input.IsSpot()));
 }
@@ -25,7 +26,10 @@ std::vector<int> ConversionSetup::FindLayers() const {
 
 std::unique_ptr<Conversion> ConversionSetup::MakeWithLayers(const std::vector<int>& layers) {
   auto without = ConversionSetup(converter_, request_, Pixels::withoutLayers).Make();
-  auto job = without ? ConversionSetup(converter_, request_, Pixels::withLayers).Make() : nullptr;
+  const auto isKept = [this](int ink) { return inputs_[ink].road == Road::extraChannel; };
+  const bool areOnPlates = intent_ != TQor::RenderingIntent::Absolute && std::ranges::all_of(layers, isKept);
+  const Pixels with = areOnPlates ? Pixels::onPlates : Pixels::withLayers;
+  auto job = without ? ConversionSetup(converter_, request_, with).Make() : nullptr;
   if (!job) return nullptr;
   output_.canNeedAllInks = true;
   job->layers = layers;
@@ -36,12 +40,12 @@ std::unique_ptr<Conversion> ConversionSetup::MakeWithLayers(const std::vector<in
 bool ConversionSetup::LeaveSolidsToLink() {
   const int last = FindLayers().back();
   const auto inks = destination_->GetNrInks();
-  for (Input& input : std::span(inputs_).first(last + 1)) {
+  for (Input& input : inputs_) {
+    // There, values that somebody chose stay as they are.
+    const bool liesAboveLayers = NumberOf(input) > last;
+    if (liesAboveLayers && !input.hasOwnColour) continue;
     const bool isKept = input.road == Road::extraChannel && IsLayer(input);
     if (!isKept && (!input.solid || input.solid->onlyExtraInks)) continue;
-    // Where the paper is printed, the link finds all solids that nobody chose: no plates print them
-    // elsewhere.
-    input.isMeasured = isKept || !printsPaper_;
     input.curve.isSolidOfLink = true;
     input.customValues.assign(inks, 1.0);
     if (isKept) continue;
@@ -51,7 +55,8 @@ bool ConversionSetup::LeaveSolidsToLink() {
     for (int ink = 0; ink < inks; ++ink) input.customValues[ink] -= std::exchange((*solid)[ink], 0) / 100;
     input.road = Road::link;
     input.solid.reset();
-    if (!input.isMeasured && input.hasOwnColour) input.customValues.clear();
+    // Solids that nobody chose are those of the bare press. On anything else the link finds them.
+    if (input.hasOwnColour && (liesAboveLayers || printsPaper_)) input.customValues.clear();
     // What lies beyond the inks of the press comes over them.
     if (std::ranges::any_of(*solid, [](double percent) { return percent > 0; }))
       job_->opaqueInks.push_back({NumberOf(input), *std::move(solid)});

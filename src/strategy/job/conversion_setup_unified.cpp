@@ -61,6 +61,9 @@ bool ConversionSetup::AddUnifiedLink() {
   par.unified = par.reuse = true;
   par.unifiedMode = TQor::UnifiedMode::Lab;
   par.refinement.clear();
+  // What shows of a spot ink may need the inks that it prints with alone.
+  if (pixels_ == Pixels::withLayers)
+    par.cmykPolicy = std::min(par.cmykPolicy, choices_.special.GetPolicyFor(*destination_));
 
   const auto background = GetBackgroundOfUnifiedInks();
   TProcFac::Unified wanted{.inks = {},
@@ -146,7 +149,7 @@ bool ConversionSetup::GatherUnifiedInks(TProcFac::Unified& wanted, std::vector<s
     SpotInks::Ink& ink = FindSpotInk(input.ink, input.opacity);
     if (!ink.isMatched) ink.isMatched = MatchInk(ink, input);
     if (!ink.isMatched) return false;
-    if (settings_.match == TQor::ColTransfMatch::Solids && !input.item && ink.solid.empty())
+    if (matchesSolids_ && !input.item && ink.solid.empty())
       converter_.Warn("TColTransf::InitConvert : The solid of " + input.info.GetInkName() +
                       " is not matched: the device link prints it, by a black-generation preset.");
     // Without its spectrum, the other inks would not follow the light either.
@@ -164,15 +167,19 @@ bool ConversionSetup::GatherUnifiedInks(TProcFac::Unified& wanted, std::vector<s
 
 bool ConversionSetup::MatchInk(SpotInks::Ink& ink, const Input& input) {
   const bool hasOwnTints = settings_.tintBehavior == TQor::UnprofiledInksTintBehavior::OfInk;
-  if (input.isMeasured) ink.printed = MeasurePrint(input, *ink.printed);
+  if (pixels_ == Pixels::withLayers && !input.hasOwnColour)
+    ink.printed = MeasurePrint(input.customValues, input.opacity);
   if (!ink.printed) return Fail("The press tells no colour of " + input.info.GetInkName());
   const InkHandle own = hasOwnTints ? ink.printed : MeasureSolid(ink.printed);
   ink.printed = PutOnPaper(own);
   if (input.isWhite && input.opacity > kTransparent) ink.printed = ShowGround(ink.printed);
-  const bool isBarePaper =
-      pixels_ == Pixels::withLayers && input.isWhite && IsWhite(*ink.printed, White::lighterThanPress);
-  if (isBarePaper) ink.solid.assign(destination_->GetNrInks(), 1.0);
-  return isBarePaper || MatchSolid(ink, own, input);
+  if (pixels_ != Pixels::withLayers || !input.isWhite || !IsWhite(*ink.printed, White::lighterThanPress))
+    return MatchSolid(ink, own, input);
+  ink.solid.assign(destination_->GetNrInks(), 1.0);
+  // A solid that is matched can't be lighter than the paper.
+  if (matchesSolids_ && IsSeenOnWhite())
+    if (const auto paper = MeasurePrint(ink.solid, input.opacity)) ink.printed = PutOnPaper(paper);
+  return true;
 }
 
 // Other inks keep their colour on any ground. White that is lighter lets it shine through.
@@ -193,26 +200,20 @@ InkHandle ConversionSetup::ShowGround(const InkHandle& white) {
                                          white->GetRealPit()));
 }
 
-// As it would be measured where the press prints its tints. Beyond the inks of that, its own colour counts.
-InkHandle ConversionSetup::MeasurePrint(const Input& input, const TInk& own) {
+// As it would be measured where the press prints its tints.
+InkHandle ConversionSetup::MeasurePrint(std::span<const double> solid, double opacity) {
   constexpr int kSteps = 10;
   const auto library = converter_.GetLibrary();
-  const auto relative = IsSeenOnWhite() ? TInk::RelativeTo::paper : TInk::RelativeTo::light;
-  const auto solid = PrintSolid(input.customValues, GetIntentOfInks());
-  const auto wanted = input.hasOwnColour
-                          ? own.GetLabValue(library->GetIlluminant(settings_.illuminant), nullptr, relative)
-                          : solid;
   std::vector<double> percentages;
   std::vector<ColourHandle> colours;
   for (int step = 0; step <= kSteps; ++step) {
     const double share = step / double{kSteps};
-    auto lab = PrintSolid(input.customValues, GetIntentOfInks(), share);
-    if (!lab || !solid || !wanted) return nullptr;
-    for (std::size_t i = 0; i < lab->size(); ++i) (*lab)[i] += share * ((*wanted)[i] - (*solid)[i]);
+    const auto lab = PrintSolid(solid, GetIntentOfInks(), share);
+    if (!lab) return nullptr;
     percentages.push_back(100 * share);
     colours.push_back(cdbi_color_new(library, *lab, "lab"));
   }
-  return library->GetInkDatabase()->AddMeasuredInkLW(TLooseInks::kBook, percentages, colours, input.opacity);
+  return library->GetInkDatabase()->AddMeasuredInkLW(TLooseInks::kBook, percentages, colours, opacity);
 }
 
 // The factory always makes a new one, whose links nobody has yet.
@@ -231,7 +232,8 @@ std::shared_ptr<TProc> ConversionSetup::MakeUnifiedProc(const TProcFac::Unified&
 // ---- solids of spot inks ----
 
 bool ConversionSetup::MatchSolid(SpotInks::Ink& ink, const InkHandle& own, const Input& input) {
-  const bool leavesItToLink = converter_.IsDigital() && settings_.process.HasBlackPreset();
+  const bool leavesItToLink =
+      pixels_ == Pixels::onPlates || (converter_.IsDigital() && settings_.process.HasBlackPreset());
   if (leavesItToLink &&
       !converter_.GetInkSimulator().GetReferenceLab(ink.printed, InkConverter::Mappings::ignored))
     return Fail("Error converting spotcolor " + input.info.GetBookName() + " " + input.info.GetInkName() +
@@ -253,7 +255,7 @@ bool ConversionSetup::MatchSolid(SpotInks::Ink& ink, const InkHandle& own, const
   }
   // Beyond the inks of a press there are several compromises. Overprints that it does print don't follow
   // them.
-  if (isReached && !input.isMeasured) ink.printed = AdjustInkToCustomValues(ink.printed, own, ink.solid);
+  if (isReached) ink.printed = AdjustInkToCustomValues(ink.printed, own, ink.solid);
   // The destination has no substrate that its tints could lie on.
   if (settings_.tintBehavior == TQor::UnprofiledInksTintBehavior::OfDestination &&
       !converter_.GetSubstrateWfc())

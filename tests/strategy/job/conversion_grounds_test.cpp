@@ -277,16 +277,36 @@ TEST_F(ConversionGrounds, VeilsShowTheInksBelowThemAsTheProofDoes) {
     Bytes each(alone.size() * alone.size());
     for (std::size_t ink = 0; ink < alone.size(); ++ink) each[ink * (alone.size() + 1)] = 255;
     for (const char* const press : {kUncoated, "CMYKOGV_ClassicColors", kSevenInks})
-      for (const ColTransfType type : kAllKinds) {
-        const auto strategy = New(type, nullptr, press);
-        strategy->SetCMYKPolicy(TQor::CmykPolicy::Off);  // the nearest colours have all inks
-        const auto found = Proof(*strategy, inks, page), nearest = Proof(*strategy, alone, each);
-        for (std::size_t i = 0; i < found.size(); ++i)
-          EXPECT_LT(std::min(Difference(found[i], wanted[i]), Difference(found[i], nearest[i])), 3)
-              << press << ", kind " << static_cast<int>(type) << ", " << lightness << " of " << opacity
-              << " over ink " << i;
-      }
+      for (const ColTransfType type : kAllKinds)
+        for (const auto match : {TQor::ColTransfMatch::Inks, TQor::ColTransfMatch::Solids}) {
+          const auto strategy = New(type, nullptr, press);
+          strategy->SetInksOrSolidsMatch(match);
+          const auto found = Proof(*strategy, inks, page), nearest = Proof(*strategy, alone, each);
+          for (std::size_t i = 0; i < found.size(); ++i)
+            EXPECT_LT(std::min(Difference(found[i], wanted[i]), Difference(found[i], nearest[i])), 3)
+                << press << ", kind " << static_cast<int>(type) << ", match " << static_cast<int>(match)
+                << ", " << lightness << " of " << opacity << " over ink " << i;
+        }
   }
+}
+
+// Also where the veil passes the paper of the press.
+TEST_F(ConversionGrounds, LighterVeilsPrintNoDarkerOverBlack) {
+  const InkHandle black = library_.Ink("process", "Black");
+  for (const ColTransfType type : kAllKinds)
+    for (const auto match : {TQor::ColTransfMatch::Inks, TQor::ColTransfMatch::Solids}) {
+      const auto strategy = New(type, nullptr);
+      strategy->SetRenderingIntent(TQor::RenderingIntent::Relative);
+      strategy->SetInksOrSolidsMatch(match);
+      double before = 0;
+      for (const double lightness : {85, 91, 92, 93, 97}) {
+        const double printed =
+            Proof(*strategy, {black, Opaque({lightness, 0, 0}, 0.9)}, {255, 255}).front()[0];
+        EXPECT_GT(printed, before - 0.5)
+            << static_cast<int>(type) << ", match " << static_cast<int>(match) << ", " << lightness;
+        before = printed;
+      }
+    }
 }
 
 // Photographs with a spot ink print by other links there.
@@ -583,6 +603,35 @@ TEST_F(ConversionGrounds, NoSubstrateIsPrintedOnWhiteOfAnExtraChannel) {
     }
     EXPECT_GT(Convert(*strategy, {white, cyan}, {0, 0})[2], 200) << static_cast<int>(type);
   }
+}
+
+// The board itself shows solids that are matched on it.
+TEST_F(ConversionGrounds, BrandColoursOnBoardLookOnWhiteOfAnExtraChannelAsBesideAnyPaper) {
+  constexpr const char* kBoard = "Brown board";
+  ASSERT_TRUE(TQor_ProcNewImportCGATS(
+      library_.handle,
+      std::make_shared<TCgats>(Measure(Press("cmyk", {.paper = 0.6, .brown = 0.7}), StandardChart())), false,
+      kBoard, false));
+  const InkHandle white = Opaque({94, 0, 1});
+  using Intent = TQor::RenderingIntent;
+  using Match = TQor::ColTransfMatch;
+  for (const ColTransfType type : kAllKinds)
+    for (const Lab& brand : {Lab{50, 45, 25}, {60, 0, 0}}) {
+      const auto print = [&](Intent intent, Match match, std::uint8_t plate) {
+        const auto strategy = New(type, nullptr, kBoard);
+        strategy->SetRenderingIntent(intent);
+        strategy->SetInksOrSolidsMatch(match);
+        strategy->AddExtraOutputInk(white->GetInkInfo());
+        return Proof(*strategy, {white, Opaque(brand, 0)}, {plate, 255}).front();
+      };
+      const Lab wanted = print(Intent::Relative, Match::Inks, 0);
+      for (const Intent intent : {Intent::Relative, Intent::Absolute})
+        for (const Match match : {Match::Inks, Match::Solids})
+          EXPECT_LT(Difference(print(intent, match, 255), wanted), 4)
+              << static_cast<int>(type) << ", intent " << static_cast<int>(intent) << ", match "
+              << static_cast<int>(match) << ", " << brand[0];
+      EXPECT_GT(print(Intent::Relative, Match::Solids, 0)[0], wanted[0] + 8) << static_cast<int>(type);
+    }
 }
 
 TEST_F(ConversionGrounds, TintsOnAnInkLikePaperLookAsOnPaper) {
