@@ -12,22 +12,15 @@ constexpr double kSolid = 255, kLargestRadius = 0.1 * kSolid;
 
 }  // namespace
 
-UDLSolidCorrection::UDLSolidCorrection(int sourceInks, std::vector<Solid> solids, Opacities opacities)
-    : sourceInks_(sourceInks), opacities_(std::move(opacities)) {
-  // From a difference of ten on, colours are bent within a tenth of the solid.
-  constexpr double kLargeDifference = 10;
-  for (Solid& solid : solids) {
-    double difference = 0;
-    for (const float value : solid.difference) difference += std::abs(value);
-    if (difference < 0.001) continue;
-    bends_.push_back({std::move(solid), std::min(difference / kLargeDifference, 1.0) * kLargestRadius});
-  }
-}
-
 std::optional<UDLSolidCorrection> UDLSolidCorrection::Make(const TProcLinkPar& par,
                                                            const ColorCleaner::Print& print) {
+  // From a difference of ten on, colours are bent within a tenth of the solid.
+  constexpr double kLeastDifference = 0.001, kLargeDifference = 10;
   const std::size_t inks = par.source->GetNrInks(), printedInks = par.destination->GetNrInks();
-  std::vector<Solid> solids;
+  UDLSolidCorrection made;
+  made.sourceInks_ = static_cast<int>(inks);
+  if (const auto* const unified = dynamic_cast<const TProcUnified*>(par.source.get()))
+    made.opacities_ = unified->GetOpaqueSpotInks();
   for (std::size_t ink = 0; ink < std::min(inks, par.solids.size()); ++ink) {
     const auto& wanted = par.solids[ink];
     if (wanted.size() < printedInks) continue;
@@ -35,14 +28,18 @@ std::optional<UDLSolidCorrection> UDLSolidCorrection::Make(const TProcLinkPar& p
     solid[ink] = 255;
     const auto printed = print(solid);
     if (!printed) return std::nullopt;
-    std::vector<float> difference;
-    for (std::size_t i = 0; i < printedInks; ++i)
-      difference.push_back(static_cast<float>(255 * (1 - std::clamp(wanted[i], 0.0, 1.0))) - (*printed)[i]);
-    solids.push_back({static_cast<int>(ink), std::move(difference)});
+    Bend bend{.source = static_cast<int>(ink), .difference = {}, .radius = 0};
+    double sum = 0;
+    for (std::size_t i = 0; i < printedInks; ++i) {
+      bend.difference.push_back(static_cast<float>(255 * (1 - std::clamp(wanted[i], 0.0, 1.0))) -
+                                (*printed)[i]);
+      sum += std::abs(bend.difference.back());
+    }
+    if (sum < kLeastDifference) continue;
+    bend.radius = std::min(sum / kLargeDifference, 1.0) * kLargestRadius;
+    made.bends_.push_back(std::move(bend));
   }
-  const auto* const unified = dynamic_cast<const TProcUnified*>(par.source.get());
-  return UDLSolidCorrection(static_cast<int>(inks), std::move(solids),
-                            unified ? unified->GetOpaqueSpotInks() : Opacities());
+  return made;
 }
 
 std::vector<std::uint8_t> UDLSolidCorrection::FindSolids(const UnifiedColours& colours) const {
@@ -63,7 +60,7 @@ std::vector<std::uint8_t> UDLSolidCorrection::FindSolids(const UnifiedColours& c
 
 void UDLSolidCorrection::Apply(const UnifiedColours& colours, std::span<float> outputs) const {
   const auto hasSolid = [&](const Bend& bend) {
-    const std::uint8_t* const plane = colours.planes[bend.solid.source];
+    const std::uint8_t* const plane = colours.planes[bend.source];
     std::uint8_t most = 0;
     for (std::size_t pixel = 0; pixel < colours.count; ++pixel) most = std::max(most, plane[pixel]);
     return most > kSolid - bend.radius;
@@ -75,7 +72,7 @@ void UDLSolidCorrection::Apply(const UnifiedColours& colours, std::span<float> o
     const std::size_t pixel = next - areNear.begin();
     // What hides an ink only makes it less.
     const auto isNear = [&](const Bend& bend) {
-      return colours.planes[bend.solid.source][pixel] > kSolid - bend.radius;
+      return colours.planes[bend.source][pixel] > kSolid - bend.radius;
     };
     if (std::ranges::none_of(bends_, isNear)) continue;
     std::vector<double> seen(sourceInks_);
@@ -83,17 +80,17 @@ void UDLSolidCorrection::Apply(const UnifiedColours& colours, std::span<float> o
     HideInks(opacities_, seen);
     for (int ink = 0; ink < sourceInks_; ++ink) seen[ink] = kSolid * (1 - seen[ink]);
 
-    for (const auto& [solid, radius] : bends_) {
-      if (seen[solid.source] <= kSolid - radius) continue;
+    for (const auto& [source, difference, radius] : bends_) {
+      if (seen[source] <= kSolid - radius) continue;
       double square = 0;
       for (int ink = 0; ink < sourceInks_ && square < radius * radius; ++ink) {
-        const double away = ink == solid.source ? kSolid - seen[ink] : seen[ink];
+        const double away = ink == source ? kSolid - seen[ink] : seen[ink];
         square += away * away;
       }
       const double share = 1 - std::sqrt(square) / radius;
       for (std::size_t j = 0; j < count && share > 0; ++j) {
         float& amount = outputs[pixel * count + j];
-        amount = static_cast<float>(std::clamp(amount + share * solid.difference[j], 0.0, kSolid));
+        amount = static_cast<float>(std::clamp(amount + share * difference[j], 0.0, kSolid));
       }
     }
   }

@@ -19,15 +19,6 @@ struct UnifiedColours {
 // Makes solids of the source what they are wanted to be, and bends the colours around them towards that.
 class UDLSolidCorrection {
  public:
-  struct Solid {
-    int source;
-    std::vector<float> difference;  // to what the solid would become, for each output
-  };
-  // How much of the inks before it each of these inks hides.
-  using Opacities = std::map<int, double>;
-
-  UDLSolidCorrection() = default;
-  UDLSolidCorrection(int sourceInks, std::vector<Solid> solids, Opacities opacities);
   // To the solids of the link, from what it prints without. Nothing when a colour fails.
   static std::optional<UDLSolidCorrection> Make(const TProcLinkPar& par, const ColorCleaner::Print& print);
 
@@ -37,13 +28,14 @@ class UDLSolidCorrection {
   void ApplyToDevice(std::span<const double> source, std::span<double> device) const;
   // Whether colours around the solid of that ink become others.
   bool Changes(int ink) const {
-    return std::ranges::any_of(bends_, [=](const Bend& bend) { return bend.solid.source == ink; });
+    return std::ranges::any_of(bends_, [=](const Bend& bend) { return bend.source == ink; });
   }
 
  private:
   struct Bend {
-    Solid solid;
-    double radius;  // how far colours are bent, in amounts of ink
+    int source;
+    std::vector<float> difference;  // to what the solid would become, for each output
+    double radius;                  // how far colours are bent, in amounts of ink
   };
 
   // Whether each pixel may be near a solid: with traces of others at most, unless an ink hides these.
@@ -51,5 +43,5 @@ class UDLSolidCorrection {
 
   int sourceInks_ = 0;
   std::vector<Bend> bends_;
-  Opacities opacities_;
+  std::map<int, double> opacities_;  // how much of the inks before it each of these inks hides
 };
