@@ -86,8 +86,8 @@ class ConversionSetup {
   void KnockOut();
 
   // ---- conversion_setup_layers.cpp: inks whose light one link puts together with that of all others ----
-  // They hide others, or lie on printed paper. Extra channels do so with an absolute intent: what lies on
-  // them is seen as on the paper of the press.
+  // They hide others, or lie on printed paper. Extra channels count where colours on them print otherwise
+  // than on the paper of the press: with an absolute intent, and where solids are matched for that paper.
   bool IsLayer(const Input& input) const;
   std::vector<int> FindLayers() const;
   std::unique_ptr<Conversion> MakeWithLayers(const std::vector<int>& layers);

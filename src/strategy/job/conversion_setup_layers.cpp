@@ -27,8 +27,9 @@ std::vector<int> ConversionSetup::FindLayers() const {
 std::unique_ptr<Conversion> ConversionSetup::MakeWithLayers(const std::vector<int>& layers) {
   auto without = ConversionSetup(converter_, request_, Pixels::withoutLayers).Make();
   const auto isKept = [this](int ink) { return inputs_[ink].road == Road::extraChannel; };
-  const bool areOnPlates = intent_ != TQor::RenderingIntent::Absolute && std::ranges::all_of(layers, isKept);
-  const Pixels with = areOnPlates ? Pixels::onPlates : Pixels::withLayers;
+  const Pixels with = intent_ != TQor::RenderingIntent::Absolute && std::ranges::all_of(layers, isKept)
+                          ? Pixels::onPlates
+                          : Pixels::withLayers;
   auto job = without ? ConversionSetup(converter_, request_, with).Make() : nullptr;
   if (!job) return nullptr;
   output_.canNeedAllInks = true;
@@ -41,7 +42,7 @@ bool ConversionSetup::LeaveSolidsToLink() {
   const int last = FindLayers().back();
   const auto inks = destination_->GetNrInks();
   for (Input& input : inputs_) {
-    // There, values that somebody chose stay as they are.
+    // Above all layers, values that somebody chose stay as they are.
     const bool liesAboveLayers = NumberOf(input) > last;
     if (liesAboveLayers && !input.hasOwnColour) continue;
     const bool isKept = input.road == Road::extraChannel && IsLayer(input);

@@ -232,13 +232,11 @@ std::shared_ptr<TProc> ConversionSetup::MakeUnifiedProc(const TProcFac::Unified&
 // ---- solids of spot inks ----
 
 bool ConversionSetup::MatchSolid(SpotInks::Ink& ink, const InkHandle& own, const Input& input) {
-  const bool leavesItToLink =
-      pixels_ == Pixels::onPlates || (converter_.IsDigital() && settings_.process.HasBlackPreset());
-  if (leavesItToLink &&
-      !converter_.GetInkSimulator().GetReferenceLab(ink.printed, InkConverter::Mappings::ignored))
-    return Fail("Error converting spotcolor " + input.info.GetBookName() + " " + input.info.GetInkName() +
+  // The link finds them.
+  if (pixels_ == Pixels::onPlates || (converter_.IsDigital() && settings_.process.HasBlackPreset()))
+    return converter_.GetInkSimulator().GetReferenceLab(ink.printed, InkConverter::Mappings::ignored) ||
+           Fail("Error converting spotcolor " + input.info.GetBookName() + " " + input.info.GetInkName() +
                 " through unified devicelink.");
-  if (leavesItToLink) return true;
 
   ink.solid = input.customValues;
   bool isReached = true;

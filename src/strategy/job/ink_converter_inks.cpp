@@ -71,19 +71,19 @@ InkConverter::InkValues PrintSolid(InkConverter& converter, const InkHandle& ink
 
 // The inks that print the colour of an ink with that option, found as the kind of strategy finds them. Jobs
 // look for the item when they have applied the mappings. Nothing for no ink.
-std::optional<InkConverter::ColorBuild> ConvertByColour(InkConverter& converter, const InkHandle& ink,
-                                                        Option option) {
+InkConverter::InkValues ConvertByColour(InkConverter& converter, const InkHandle& ink, Option option) {
   if (!ink) return std::nullopt;
   if (converter.FindsBuilds()) {
     const auto stabilize =
         option == Option::StabilizedColorBuild ? InkConverter::Stabilize::yes : InkConverter::Stabilize::no;
-    return converter.GenerateColorimetricConversion(ink, {}, stabilize, InkConverter::Mappings::ignored);
+    auto build =
+        converter.GenerateColorimetricConversion(ink, {}, stabilize, InkConverter::Mappings::ignored);
+    return build ? std::optional(std::move(build->values)) : std::nullopt;
   }
   auto values = converter.IsDigital() ? converter.GetUnifiedConversion(ink, InkConverter::Mappings::ignored)
                                       : PrintSolid(converter, ink, option);
-  if (!values) return std::nullopt;
-  values->resize(converter.GetNrCustomChannels(), 1.0);
-  return InkConverter::ColorBuild{.values = *std::move(values), .isStabilized = false};
+  if (values) values->resize(converter.GetNrCustomChannels(), 1.0);
+  return values;
 }
 
 }  // namespace
@@ -153,8 +153,8 @@ std::optional<std::vector<double>> InkConverter::AdvItemGetValues(const AdvOptIt
   const Option option = item.AsPrinted(type_).option;
   auto& values = madeValues_.ofItems[{item.ink, option}];
   if (values.empty())
-    if (const auto build = ConvertByColour(*this, FindInk(*this, item.ink), option))
-      values = ToPercents(build->values);
+    if (const auto found = ConvertByColour(*this, FindInk(*this, item.ink), option))
+      values = ToPercents(*found);
   if (!values.empty()) return values;
   return item.values.empty() ? std::nullopt : std::optional(GetStoredValues(item));
 }
@@ -171,9 +171,9 @@ bool InkConverter::ConvertItem(AdvOptItem& item) {
   if (!item.IsConverted()) return true;
   const InkHandle ink = FindInk(*this, item.ink);
   if (!ink) return !item.values.empty();
-  const auto build = ConvertByColour(*this, ink, item.option);
-  if (!build) return false;
-  SetValues(item, ToPercents(build->values));
+  const auto values = ConvertByColour(*this, ink, item.option);
+  if (!values) return false;
+  SetValues(item, ToPercents(*values));
   item.madeBy = item.option;
   item.isChosen = isChosen;
   return true;
