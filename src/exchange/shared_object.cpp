@@ -706,10 +706,9 @@ Outcome<DownloadResult> SharedObject::Follow(const Account& account, const TDown
   const int share = 100 / (1 + static_cast<int>(users.size()));
   const auto taken = WithReasons([&] { return TakeOver(account, options, PartOf(progress, 0, share), own); });
   if (taken.first != DownloadResult::Success || users.empty()) return taken;
-  auto updated = UpdateUsers(*library_, users, GetUpdate(options), PartOf(progress, share, 100));
+  const auto updated = UpdateUsers(*library_, users, GetUpdate(options), PartOf(progress, share, 100));
   if (updated.first == DownloadResult::Success) return taken;
-  if (!taken.second.empty()) updated.second += '\n' + taken.second;
-  return updated;
+  return {updated.first, InLines({updated.second, taken.second})};
 }
 
 std::unique_ptr<SharedObject> FindSharedObjectAsListed(const TLibrary& library, ColorObjectType type,

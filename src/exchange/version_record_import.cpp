@@ -83,18 +83,16 @@ bool Record::TellOtherUsers(const ReferencedObjectInfo& info, std::string_view w
 
 Record::Resolutions Record::GetReferencedObjectsAndConflictResolutions(bool allowReplace) {
   const auto inks = library_->GetInkDatabase();
-  const auto conflict = [&](const ReferencedObjectInfo& info) {
-    const auto found = LibraryObject::Find(*library_, info);
-    if (!found) return Decision::Conflict;
-    const auto origin = found->GetOrigin();
+  const auto replace = [&](const LibraryObject& found, const ReferencedObjectInfo& info) {
+    const auto origin = found.GetOrigin();
     const auto link = info.type == DeviceLink ? LookAtLink(info) : LinkHere::madeHere;
     if (link == LinkHere::cameWithLaterOne) return Decision::KeepLocal;
-    if (!MayChange(*found))
+    if (!MayChange(found))
       neededByOthers_.insert(origin.isCopy
                                  ? GetText(info, Key::InkBookName, info.qorName) + " is to be updated, too"
                                  : info.qorName + " is another one here, which can only be read");
     // Nobody is asked for what can't be done.
-    if (!MayChange(*found) || TellOtherUsers(info)) return Decision::KeepLocal;
+    if (!MayChange(found) || TellOtherUsers(info)) return Decision::KeepLocal;
     // What every library begins with gives way as long as nothing prints with it.
     if (info.type == Ink && inks->HasStandardInksOnly(GetText(info, Key::InkBookName)))
       return Decision::UseCloud;
@@ -110,8 +108,9 @@ Record::Resolutions Record::GetReferencedObjectsAndConflictResolutions(bool allo
     std::string& hash = object.info.localHash;  // a record that is kept knows it
     if (found && hash.empty()) hash = found->GetContentHashAs(object.cloudHash).value_or("");
     return resolutions[object.info] = found && object.IsUnchanged() ? Decision::KeepLocal
-                                      : !found && mayBeAdded        ? Decision::UseCloud
-                                                                    : conflict(object.info);
+                                      : found                       ? replace(*found, object.info)
+                                      : mayBeAdded                  ? Decision::UseCloud
+                                                                    : Decision::Conflict;
   };
   for (ReferencedObject& object : referencedObjects_) {
     if (const auto decided = DecideShared(object)) {
