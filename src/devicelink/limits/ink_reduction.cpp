@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cmath>
 #include <numeric>
-#include <utility>
 
 InkReduction::InkReduction(const TProcLinkPar& par)
     : isPrint_(par.destination->IsPrintProc()),

@@ -27,8 +27,6 @@ TProcLinkPar WithFunction(TProcLinkPar par) {
 
 }  // namespace
 
-TProcLinkUnified::TProcLinkUnified(TProcLinkPar par) : TProcLink(std::move(par)) {}
-
 TProcLinkUnified::TProcLinkUnified(TProcLinkPar par, LinkSample function)
     : TProcLink(WithFunction(std::move(par))), function_(std::move(function)) {}
 

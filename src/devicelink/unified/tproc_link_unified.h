@@ -20,7 +20,7 @@ class TProcLinkUnified : public TProcLink {
   // Of the source.
   static constexpr int kMostInks = SharedBuffer::kMostInks;
 
-  explicit TProcLinkUnified(TProcLinkPar par);
+  explicit TProcLinkUnified(TProcLinkPar par) : TProcLink(std::move(par)) {}
   // Over a function of the host, which is called whenever a new colour comes, by one thread at a time. Any
   // answer but 0 is a failure of what the colour is for.
   TProcLinkUnified(TProcLinkPar par, LinkSample function);

@@ -4,9 +4,7 @@
 #include <array>
 #include <bit>
 #include <cmath>
-#include <functional>
 #include <iterator>
-#include <numeric>
 #include <utility>
 
 #include "devicelink/unified/least_black.h"

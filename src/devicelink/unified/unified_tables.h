@@ -107,8 +107,7 @@ class UnifiedTables : public LinkConverter {
   using Colours = UnifiedColours;
 
   void Clean(const Colours& colours, std::span<float> outputs) const;
-  // Of process inks under a set of spot inks. Null where points tell more, and when
-  // the job ends.
+  // Of process inks under a set of spot inks. Null where points tell more, and when the job ends.
   std::shared_ptr<const InkProducts> GetProducts(PixelsByInks::Set set, const std::stop_token& end) const;
   bool MayUseProcessTable() const;
   const md_tetrab* GetProcessTable(const std::stop_token& end) const;

@@ -1,11 +1,8 @@
 #include <algorithm>
 #include <chrono>
-#include <cstring>
 #include <functional>
 #include <memory>
-#include <optional>
 #include <span>
-#include <utility>
 
 #include "devicelink/table/ink_pairs.h"
 #include "platform/numeric/bytes.h"
