@@ -616,7 +616,10 @@ Outcome<DownloadResult> SharedObject::BringNews(VersionRecord& record,
                                       : object->Download(key.accountInfo, decided, part, OwnChanges::givenUp);
     record.Forget(info);
     if (result == UpToDate) continue;
-    if (result != Success) all = LinkedObjectsNotUpdated;
+    if (result == Success)
+      record.TellOtherUsers(info, " has changed, also for ");
+    else
+      all = LinkedObjectsNotUpdated;
     if (!reason.empty()) told.push_back(key.name + ": " + reason);
   }
   TDownloadOptions quietly;  // nothing prints otherwise for it

@@ -146,6 +146,8 @@ class TReferencedObjectsVersionInfo {
   // An answer to the host, after that: with what others need as the library has it, and who they are.
   std::string TellNeeded(std::string_view answer) const;
   void Forget(const ReferencedObjectInfo& info);  // which the library had otherwise, and is replaced
+  // In that answer, who prints with an object beside the top one. False when there are none.
+  bool TellOtherUsers(const ReferencedObjectInfo& info, std::string_view what = " is used by ");
   // Presses go by the inks of their books. Books that no repository has can get others after the press came.
   void TellOwnInksOfPresses();
   // As the host wants it.
@@ -177,8 +179,6 @@ class TReferencedObjectsVersionInfo {
   // others, which only come along.
   std::optional<ReferencedObjectConflictResolution> DecideShared(const ReferencedObject& object);
   void TellInks(const std::string& press, const std::string& others);
-  // False when there are none.
-  bool TellOtherUsers(const ReferencedObjectInfo& info, std::string_view what = " is used by ");
 
   std::shared_ptr<TLibrary> library_;
   Branch branch_ = Branch::w;

@@ -74,8 +74,8 @@ const Decision* Record::FindResolution(const Resolutions& resolutions, const Ref
 }
 
 bool Record::TellOtherUsers(const ReferencedObjectInfo& info, std::string_view what) {
-  std::vector<std::string> names;
-  for (const ObjectUser& user : FindOtherUsers(info)) names.push_back(user.name);
+  std::set<std::string> names;
+  for (const ObjectUser& user : FindOtherUsers(info)) names.insert(user.name);
   if (!names.empty())
     neededByOthers_.insert(info.qorName + std::string(what) + boost::algorithm::join(names, ", "));
   return !names.empty();

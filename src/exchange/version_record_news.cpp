@@ -122,10 +122,7 @@ std::optional<ReferencedObjectConflictResolution> Record::DecideShared(const Ref
   const auto compared = Compare(*library_, present_.get(), object);
   if (!compared) return std::nullopt;
   if (compared->isSame) return KeepLocal;
-  if (compared->whyAsked.empty()) {
-    TellOtherUsers(object.info, " has changed, also for ");
-    return UseCloud;
-  }
+  if (compared->whyAsked.empty()) return UseCloud;
   ownOnes_[object.info.qorName] = compared->whyAsked;
   return Conflict;
 }

@@ -203,7 +203,8 @@ TEST_F(SharedStrategies, FollowWhatTheSiteHadBefore) {
             std::pair(DownloadResult::Success, kept + "; Other press has changed, also for By mail"));
   EXPECT_EQ(late.DownloadChanges(key), std::pair(DownloadResult::Success, kept));
   EXPECT_FALSE(late.IsUpToDate(key));
-  EXPECT_EQ(late.DownloadChanges(key, {}, Replacing()), std::pair(DownloadResult::Success, std::string()));
+  EXPECT_EQ(late.DownloadChanges(key, {}, Replacing()),
+            std::pair(DownloadResult::Success, std::string("House colours has changed, also for By mail")));
   EXPECT_EQ(Print(late), Print(here));
   EXPECT_TRUE(late.IsUpToDate(key));
 

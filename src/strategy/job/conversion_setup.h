@@ -69,6 +69,7 @@ class ConversionSetup {
     std::vector<double> customValues{};      // with which a unified link prints it
     bool hasOwnColour = false;               // unless somebody chose what it prints with
     bool isWhite = false;                    // that of paper
+    bool isMeasured = false;                 // a unified link knows it by what the press prints of it
     CurveInput curve{};
 
     bool IsSpot() const { return processInk < 0; }
@@ -87,7 +88,8 @@ class ConversionSetup {
 
   // ---- conversion_setup_layers.cpp: inks whose light one link puts together with that of all others ----
   // They hide others, or lie on printed paper. Extra channels count where colours on them print otherwise
-  // than on the paper of the press: with an absolute intent, and where solids are matched for that paper.
+  // than on the paper of the press: with an absolute intent, and white ones where solids are matched for a
+  // board.
   bool IsLayer(const Input& input) const;
   std::vector<int> FindLayers() const;
   std::unique_ptr<Conversion> MakeWithLayers(const std::vector<int>& layers);
@@ -98,6 +100,7 @@ class ConversionSetup {
   // Whether the ink looks like white paper, or like one that is lighter than that of the destination.
   enum class White { any, lighterThanPress };
   bool IsWhite(const TInk& ink, White white) const;
+  Lab GetPaper() const;  // of the destination
 
   // ---- conversion_setup_roads.cpp: what each road needs ----
   void AddOwnInks();
@@ -147,7 +150,7 @@ class ConversionSetup {
   bool GatherUnifiedInks(TProcFac::Unified& wanted, std::vector<std::vector<double>>& solids,
                          Conversion::LinkInputs& inputs);
   bool MatchInk(SpotInks::Ink& ink, const Input& input);
-  InkHandle MeasurePrint(std::span<const double> solid, double opacity);
+  InkHandle MeasurePrint(const Input& input, const TInk& own);
   InkHandle ShowGround(const InkHandle& white);
   std::shared_ptr<TProc> MakeUnifiedProc(const TProcFac::Unified& wanted);
   bool MatchSolid(SpotInks::Ink& ink, const InkHandle& own, const Input& input);

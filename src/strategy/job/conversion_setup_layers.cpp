@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <utility>
 
@@ -6,13 +7,24 @@
 #include "library/tlibrary.h"
 #include "strategy/job/conversion_setup.h"
 
+namespace {
+
+bool LooksWhite(const std::array<double, 3>& lab) {
+  constexpr double kLeastLightness = 85, kMostChroma = 10;
+  return lab[0] >= kLeastLightness && std::hypot(lab[1], lab[2]) <= kMostChroma;
+}
+
+}  // namespace
+
 // Inks that hide others, or lie on printed paper. One link knows the light of all layers, and finds the inks
 // that print it. Where no such ink lies, the job prints as without them.
 
 bool ConversionSetup::IsLayer(const Input& input) const {
   const bool hides = input.opacity > kTransparent;
+  // Solids that match beside white paper do so on a plate of white, too.
   if (input.road == Road::extraChannel)
-    return hides && (matchesSolids_ || intent_ == TQor::RenderingIntent::Absolute);
+    return hides && (intent_ == TQor::RenderingIntent::Absolute ||
+                     (matchesSolids_ && IsWhite(*input.ink, White::any) && !LooksWhite(GetPaper())));
   return (input.road == Road::link || input.road == Road::solid) &&
          (hides || (printsPaper_ && input.IsSpot()));
 }
@@ -41,12 +53,12 @@ std::unique_ptr<Conversion> ConversionSetup::MakeWithLayers(const std::vector<in
 bool ConversionSetup::LeaveSolidsToLink() {
   const int last = FindLayers().back();
   const auto inks = destination_->GetNrInks();
-  for (Input& input : inputs_) {
-    // Above all layers, values that somebody chose stay as they are.
-    const bool liesAboveLayers = NumberOf(input) > last;
-    if (liesAboveLayers && !input.hasOwnColour) continue;
+  for (Input& input : std::span(inputs_).first(last + 1)) {
     const bool isKept = input.road == Road::extraChannel && IsLayer(input);
     if (!isKept && (!input.solid || input.solid->onlyExtraInks)) continue;
+    // Where the paper is printed, the link finds all solids that nobody chose: no plates print them
+    // elsewhere.
+    input.isMeasured = isKept || !printsPaper_;
     input.curve.isSolidOfLink = true;
     input.customValues.assign(inks, 1.0);
     if (isKept) continue;
@@ -56,8 +68,7 @@ bool ConversionSetup::LeaveSolidsToLink() {
     for (int ink = 0; ink < inks; ++ink) input.customValues[ink] -= std::exchange((*solid)[ink], 0) / 100;
     input.road = Road::link;
     input.solid.reset();
-    // Solids that nobody chose are those of the bare press. On anything else the link finds them.
-    if (input.hasOwnColour && (liesAboveLayers || printsPaper_)) input.customValues.clear();
+    if (!input.isMeasured && input.hasOwnColour) input.customValues.clear();
     // What lies beyond the inks of the press comes over them.
     if (std::ranges::any_of(*solid, [](double percent) { return percent > 0; }))
       job_->opaqueInks.push_back({NumberOf(input), *std::move(solid)});
@@ -66,13 +77,14 @@ bool ConversionSetup::LeaveSolidsToLink() {
 }
 
 bool ConversionSetup::IsWhite(const TInk& ink, White white) const {
-  constexpr double kLeastLightness = 85, kMostChroma = 10;
   const auto lab = ink.GetLabValue(converter_.GetLibrary()->GetIlluminant(settings_.illuminant), nullptr,
                                    TInk::RelativeTo::light);
-  if (!lab || (*lab)[0] < kLeastLightness || std::hypot((*lab)[1], (*lab)[2]) > kMostChroma) return false;
-  if (white == White::any) return true;
+  return lab && LooksWhite(*lab) && (white == White::any || GetPaper()[0] < (*lab)[0]);
+}
+
+ConversionSetup::Lab ConversionSetup::GetPaper() const {
   const std::vector<double> noInk(destination_->GetNrInks(), 1.0);
-  Lab paper;
-  return destination_->ToLab(noInk, paper, {.intent = TQor::RenderingIntent::Absolute}) == 0 &&
-         paper[0] < (*lab)[0];
+  Lab paper{100, 0, 0};
+  destination_->ToLab(noInk, paper, {.intent = TQor::RenderingIntent::Absolute});
+  return paper;
 }

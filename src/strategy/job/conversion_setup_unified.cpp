@@ -167,8 +167,7 @@ bool ConversionSetup::GatherUnifiedInks(TProcFac::Unified& wanted, std::vector<s
 
 bool ConversionSetup::MatchInk(SpotInks::Ink& ink, const Input& input) {
   const bool hasOwnTints = settings_.tintBehavior == TQor::UnprofiledInksTintBehavior::OfInk;
-  if (pixels_ == Pixels::withLayers && !input.hasOwnColour)
-    ink.printed = MeasurePrint(input.customValues, input.opacity);
+  if (input.isMeasured) ink.printed = MeasurePrint(input, *ink.printed);
   if (!ink.printed) return Fail("The press tells no colour of " + input.info.GetInkName());
   const InkHandle own = hasOwnTints ? ink.printed : MeasureSolid(ink.printed);
   ink.printed = PutOnPaper(own);
@@ -177,8 +176,12 @@ bool ConversionSetup::MatchInk(SpotInks::Ink& ink, const Input& input) {
     return MatchSolid(ink, own, input);
   ink.solid.assign(destination_->GetNrInks(), 1.0);
   // A solid that is matched can't be lighter than the paper.
-  if (matchesSolids_ && IsSeenOnWhite())
-    if (const auto paper = MeasurePrint(ink.solid, input.opacity)) ink.printed = PutOnPaper(paper);
+  if (matchesSolids_ && IsSeenOnWhite()) {
+    Input paper = input;
+    paper.customValues = ink.solid;
+    paper.hasOwnColour = false;
+    if (const auto measured = MeasurePrint(paper, *ink.printed)) ink.printed = PutOnPaper(measured);
+  }
   return true;
 }
 
@@ -200,20 +203,26 @@ InkHandle ConversionSetup::ShowGround(const InkHandle& white) {
                                          white->GetRealPit()));
 }
 
-// As it would be measured where the press prints its tints.
-InkHandle ConversionSetup::MeasurePrint(std::span<const double> solid, double opacity) {
+// As it would be measured where the press prints its tints. Beyond the inks of that, its own colour counts.
+InkHandle ConversionSetup::MeasurePrint(const Input& input, const TInk& own) {
   constexpr int kSteps = 10;
   const auto library = converter_.GetLibrary();
+  const auto relative = IsSeenOnWhite() ? TInk::RelativeTo::paper : TInk::RelativeTo::light;
+  const auto solid = PrintSolid(input.customValues, GetIntentOfInks());
+  const auto wanted = input.hasOwnColour
+                          ? own.GetLabValue(library->GetIlluminant(settings_.illuminant), nullptr, relative)
+                          : solid;
   std::vector<double> percentages;
   std::vector<ColourHandle> colours;
   for (int step = 0; step <= kSteps; ++step) {
     const double share = step / double{kSteps};
-    const auto lab = PrintSolid(solid, GetIntentOfInks(), share);
-    if (!lab) return nullptr;
+    auto lab = PrintSolid(input.customValues, GetIntentOfInks(), share);
+    if (!lab || !solid || !wanted) return nullptr;
+    for (std::size_t i = 0; i < lab->size(); ++i) (*lab)[i] += share * ((*wanted)[i] - (*solid)[i]);
     percentages.push_back(100 * share);
     colours.push_back(cdbi_color_new(library, *lab, "lab"));
   }
-  return library->GetInkDatabase()->AddMeasuredInkLW(TLooseInks::kBook, percentages, colours, opacity);
+  return library->GetInkDatabase()->AddMeasuredInkLW(TLooseInks::kBook, percentages, colours, input.opacity);
 }
 
 // The factory always makes a new one, whose links nobody has yet.
@@ -253,7 +262,7 @@ bool ConversionSetup::MatchSolid(SpotInks::Ink& ink, const InkHandle& own, const
   }
   // Beyond the inks of a press there are several compromises. Overprints that it does print don't follow
   // them.
-  if (isReached) ink.printed = AdjustInkToCustomValues(ink.printed, own, ink.solid);
+  if (isReached && !input.isMeasured) ink.printed = AdjustInkToCustomValues(ink.printed, own, ink.solid);
   // The destination has no substrate that its tints could lie on.
   if (settings_.tintBehavior == TQor::UnprofiledInksTintBehavior::OfDestination &&
       !converter_.GetSubstrateWfc())

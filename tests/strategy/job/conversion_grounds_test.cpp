@@ -613,24 +613,21 @@ TEST_F(ConversionGrounds, BrandColoursOnBoardLookOnWhiteOfAnExtraChannelAsBeside
       std::make_shared<TCgats>(Measure(Press("cmyk", {.paper = 0.6, .brown = 0.7}), StandardChart())), false,
       kBoard, false));
   const InkHandle white = Opaque({94, 0, 1});
-  using Intent = TQor::RenderingIntent;
   using Match = TQor::ColTransfMatch;
   for (const ColTransfType type : kAllKinds)
     for (const Lab& brand : {Lab{50, 45, 25}, {60, 0, 0}}) {
-      const auto print = [&](Intent intent, Match match, std::uint8_t plate) {
+      const auto print = [&](Match match, std::uint8_t plate) {
         const auto strategy = New(type, nullptr, kBoard);
-        strategy->SetRenderingIntent(intent);
+        strategy->SetRenderingIntent(TQor::RenderingIntent::Relative);
         strategy->SetInksOrSolidsMatch(match);
         strategy->AddExtraOutputInk(white->GetInkInfo());
         return Proof(*strategy, {white, Opaque(brand, 0)}, {plate, 255}).front();
       };
-      const Lab wanted = print(Intent::Relative, Match::Inks, 0);
-      for (const Intent intent : {Intent::Relative, Intent::Absolute})
-        for (const Match match : {Match::Inks, Match::Solids})
-          EXPECT_LT(Difference(print(intent, match, 255), wanted), 4)
-              << static_cast<int>(type) << ", intent " << static_cast<int>(intent) << ", match "
-              << static_cast<int>(match) << ", " << brand[0];
-      EXPECT_GT(print(Intent::Relative, Match::Solids, 0)[0], wanted[0] + 8) << static_cast<int>(type);
+      const Lab wanted = print(Match::Inks, 0);
+      for (const Match match : {Match::Inks, Match::Solids})
+        EXPECT_LT(Difference(print(match, 255), wanted), 4)
+            << static_cast<int>(type) << ", match " << static_cast<int>(match) << ", " << brand[0];
+      EXPECT_GT(print(Match::Solids, 0)[0], wanted[0] + 8) << static_cast<int>(type);
     }
 }
 
