@@ -135,7 +135,7 @@ void ConversionSetup::ChooseSolidOfItem(Input& input) {
     input.solid = {By::smallestDeltaE, input.ink};
   } else if (item.option == Option::OutputProfile && matchesSolids_) {
     input.solid = {By::outputProfile, input.ink};
-  } else if (item.UsesValues()) {
+  } else if (pixels_ == Pixels::onPlates ? item.HasToldValues() : item.UsesValues()) {
     const std::vector<double> percents = converter_.AdvItemGetValues(item).value_or(std::vector<double>());
     const std::size_t inks = std::min<std::size_t>(destination_->GetNrInks(), percents.size());
     std::vector<double> device = FromPercents(std::span(percents).first(inks));

@@ -616,17 +616,21 @@ TEST_F(ConversionGrounds, BrandColoursOnBoardLookOnWhiteOfAnExtraChannelAsBeside
   using Match = TQor::ColTransfMatch;
   for (const ColTransfType type : kAllKinds)
     for (const Lab& brand : {Lab{50, 45, 25}, {60, 0, 0}}) {
-      const auto print = [&](Match match, std::uint8_t plate) {
+      const InkHandle ink = Opaque(brand, 0);
+      const auto print = [&](Match match, std::uint8_t plate, bool hasItem = false) {
         const auto strategy = New(type, nullptr, kBoard);
         strategy->SetRenderingIntent(TQor::RenderingIntent::Relative);
         strategy->SetInksOrSolidsMatch(match);
         strategy->AddExtraOutputInk(white->GetInkInfo());
-        return Proof(*strategy, {white, Opaque(brand, 0)}, {plate, 255}).front();
+        if (hasItem) strategy->AdvItemAdd(-1, {.ink = ink->GetInkInfo()}, TQor::ColTransfInkOption::Default);
+        return Proof(*strategy, {white, ink}, {plate, 255}).front();
       };
       const Lab wanted = print(Match::Inks, 0);
       for (const Match match : {Match::Inks, Match::Solids})
-        EXPECT_LT(Difference(print(match, 255), wanted), 4)
-            << static_cast<int>(type) << ", match " << static_cast<int>(match) << ", " << brand[0];
+        for (const bool hasItem : {false, true})
+          EXPECT_LT(Difference(print(match, 255, hasItem), wanted), 4)
+              << static_cast<int>(type) << ", match " << static_cast<int>(match) << ", " << brand[0]
+              << hasItem;
       EXPECT_GT(print(Match::Solids, 0)[0], wanted[0] + 8) << static_cast<int>(type);
     }
 }
