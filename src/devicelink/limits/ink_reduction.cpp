@@ -62,6 +62,8 @@ bool InkReduction::Apply(std::span<int> inks, int most, int keptBlack) const {
 }
 
 void InkReduction::Apply(std::span<float> colours) const {
+  const bool isLimited = mostOfAll_ < 255 * static_cast<int>(inks_) || mostBlackBesideOthers_ < 255;
+  if (!isLimited) return;
   constexpr float kRounding = 0.5;
   const float most = static_cast<float>(mostOfAll_) + kRounding,
               mostBlack = static_cast<float>(mostBlackBesideOthers_) + kRounding;
