@@ -83,8 +83,8 @@ struct ProcLinkPar {
   std::shared_ptr<const TCleanColorsSettings> cleanColors{};
   std::int32_t maxCoverage = 0;  // the most ink on a spot, in percent of one solid; 0: any amount
 
-  // For sources with spot inks. Processes of TQor_ProcUnifiedNew have it in any case,
-  // unless the policy is WithinTolerance. The mode of the black settings has no effect.
+  // For sources with spot inks. Processes of TQor_ProcUnifiedNew have it in any case, unless the policy is
+  // WithinTolerance. The mode of the black settings has no effect.
   bool unified = false;
   UnifiedMode unifiedMode = UnifiedMode::Lab;
   std::int32_t blackSettingsMode = 0;

@@ -242,7 +242,8 @@ std::shared_ptr<TProc> ConversionSetup::MakeUnifiedProc(const TProcFac::Unified&
 
 bool ConversionSetup::MatchSolid(SpotInks::Ink& ink, const InkHandle& own, const Input& input) {
   // The link finds them.
-  if (pixels_ == Pixels::onPlates || (converter_.IsDigital() && settings_.process.HasBlackPreset()))
+  if ((pixels_ == Pixels::onPlates && input.customValues.empty()) ||
+      (converter_.IsDigital() && settings_.process.HasBlackPreset()))
     return converter_.GetInkSimulator().GetReferenceLab(ink.printed, InkConverter::Mappings::ignored) ||
            Fail("Error converting spotcolor " + input.info.GetBookName() + " " + input.info.GetInkName() +
                 " through unified devicelink.");
