@@ -93,7 +93,7 @@ struct Overprint::Prepared {
     using Layers = std::vector<TRealInk::Layer>;
     std::shared_ptr<MadeOnce<Layers>> layers = std::make_shared<MadeOnce<Layers>>();
     std::optional<std::size_t> ofTechnique;  // its number there
-    bool isSpectral = false;
+    bool isSpectral = false, isOfPress = false;
     double opacity = 0;
     // On its paper, and what it does to a white ground: of a spectral one, and unless everything is spectral.
     Spectrum onWhite{}, filter{};
@@ -172,6 +172,8 @@ std::shared_ptr<const Overprint> Overprint::Make(const ColourHandle& substrate, 
   std::size_t ofTechnique = 0;
   for (const InkHandle& handle : inks) {
     Prepared::Ink& ink = made->inks.emplace_back();
+    ink.isOfPress = ink.isSpectral = !handle;
+    if (ink.isOfPress) continue;
     const ColourHandle onWhite = handle->GetInkOnWhite();
     if (!onWhite || handle->LoadAllData() != 0)
       return Fail("Error getting ink on white of current overprint color.");
@@ -210,6 +212,7 @@ RGB Overprint::Prepared::GetRGB(const Spectrum& spectrum) const {
 bool Overprint::Prepared::PrepareRGB(std::span<const InkHandle> handles, Ground on) {
   for (std::size_t i = 0; i < inks.size(); ++i) {
     Ink& ink = inks[i];
+    if (ink.isOfPress) return false;
     const auto onWhite = ::GetRGB(
         handles[i]->GetLabValue(nullptr, nullptr, TInk::RelativeTo::paper, RenderingIntent::Relative));
     if (!onWhite) return false;
@@ -256,16 +259,17 @@ struct Overprint::Printer::State {
   using Sheet = TPrintingTechnique::Sheet;
 
   explicit State(const Prepared& overprint)
-      : made(overprint), bare{overprint.ground}, steps(made.inks.size()) {}
+      : made(overprint), light(overprint.light), bare{overprint.ground}, steps(made.inks.size()) {}
 
   // The spectral inks. Others are left out.
-  const Sheet& Print(std::span<const double> device);
+  const Sheet& Print(std::span<const double> device, std::span<const XYZ> ofPress = {});
   // All inks, as XYZ. Nothing where the bare substrate or a spectrum tells the colour.
   std::optional<XYZ> Mix(std::span<const double> device);
   // Inks without a spectrum mostly lie on the same sheet.
   const RGB& GetRGB(const Sheet& sheet);
 
   const Prepared& made;
+  TIlluminantAndObserver light;
   const Sheet bare;
   // Of each ink at the last colour: neighbours in a grid differ in one of them.
   struct Step {
@@ -277,6 +281,7 @@ struct Overprint::Printer::State {
       Sheet sheet;
     };
     double free = -1;
+    XYZ change{};  // of an ink of a press
     std::unique_ptr<Printed> printed{};
     const Sheet* after = nullptr;    // its sheet, or the one before it when the ink is left out
     TRealInk::PaperBeneath paper{};  // after it
@@ -293,6 +298,16 @@ void Overprint::Printer::State::Print(const Prepared::Ink& ink, const Sheet& on,
   auto& [layer, freeOfLayer, own, sheet] = *step.printed;
   sheet = on;
   step.after = &sheet;
+  if (ink.isOfPress) {
+    XYZ xyz;
+    light.GetXYZ(on.printed, xyz);
+    std::ranges::transform(xyz, step.change, xyz.begin(), std::multiplies());
+    light.CalculateMatchingSpectrum(xyz, on.printed, sheet.printed);
+    sheet.dots = 0;
+    sheet.own += static_cast<int>(std::lround(kFullLevel * (1 - step.free)));
+    step.paper.Cover(step.free, 0);
+    return;
+  }
   if (ink.ofTechnique) {
     made.technique->Print(*ink.ofTechnique, step.free, bare.printed, sheet);
     if (made.hasLook) ink.GetLayer(step.free, own)->AddLook(sheet.printed, step.paper);
@@ -308,7 +323,8 @@ void Overprint::Printer::State::Print(const Prepared::Ink& ink, const Sheet& on,
   }
 }
 
-const TPrintingTechnique::Sheet& Overprint::Printer::State::Print(std::span<const double> device) {
+const TPrintingTechnique::Sheet& Overprint::Printer::State::Print(std::span<const double> device,
+                                                                  std::span<const XYZ> ofPress) {
   const Sheet* sheet = &bare;
   TRealInk::PaperBeneath paper = made.paper;
   bool isAsBefore = true;
@@ -316,10 +332,16 @@ const TPrintingTechnique::Sheet& Overprint::Printer::State::Print(std::span<cons
     const Prepared::Ink& ink = made.inks[i];
     const double free = ink.isSpectral ? device[i] : 1;
     Step& step = steps[i];
-    isAsBefore = isAsBefore && free == step.free;
+    XYZ change{};
+    if (ink.isOfPress) {
+      change = ofPress.front();
+      ofPress = ofPress.subspan(1);
+    }
+    isAsBefore = isAsBefore && free == step.free && change == step.change;
     if (!isAsBefore) {
       lastSeen = nullptr;
       step.free = free;
+      step.change = change;
       step.after = sheet;
       step.paper = paper;
       if (free != 1) {
@@ -339,6 +361,7 @@ const RGB& Overprint::Printer::State::GetRGB(const Sheet& sheet) {
 }
 
 std::optional<XYZ> Overprint::Printer::State::Mix(std::span<const double> device) {
+  if (made.isSpectral) return std::nullopt;
   RGB mixed{};
   // Prints what lies above, over a share of the area.
   const auto add = [&](std::size_t first, RGB colour, double share) {
@@ -374,21 +397,29 @@ std::optional<XYZ> Overprint::Printer::State::Mix(std::span<const double> device
   return xyz;
 }
 
-Overprint::Printer::Printer(const Overprint& overprint)
-    : state_(std::make_unique<State>(*overprint.prepared_)) {}
+Overprint::Printer::Printer(const Overprint& overprint, const TIlluminant* illuminant,
+                            const TObserver* observer)
+    : state_(std::make_unique<State>(*overprint.prepared_)) {
+  const TLibrary& library = *state_->made.library;
+  if (overprint.IsSpectral())
+    state_->light = {illuminant ? *illuminant : *library.GetDefaultIlluminant(),
+                     observer ? *observer : *library.GetDefaultObserver()};
+}
 
 Overprint::Printer::~Printer() = default;
 
-void Overprint::Printer::Print(std::span<const double> device, Spectrum& printed) {
-  printed = state_->Print(device).printed;
+void Overprint::Printer::Print(std::span<const double> device, Spectrum& printed,
+                               std::span<const XYZ> ofPress) {
+  printed = state_->Print(device, ofPress).printed;
 }
 
-void Overprint::Printer::PrintXYZ(std::span<const double> device, ColorOut xyz) {
+void Overprint::Printer::PrintXYZ(std::span<const double> device, ColorOut xyz,
+                                  std::span<const XYZ> ofPress) {
   const Prepared& made = state_->made;
   if (const auto mixed = state_->Mix(device))
     std::ranges::copy(*mixed, xyz.begin());
   else if (cdb_color_is_spec(made.substrate))
-    made.light.GetXYZ(state_->Print(device).printed, xyz);
+    state_->light.GetXYZ(state_->Print(device, ofPress).printed, xyz);
   else
     std::ranges::copy(made.bare, xyz.begin());
 }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <array>
 #include <memory>
 #include <span>
 #include <vector>
@@ -16,6 +17,9 @@ class Overprint {
  public:
   // The technique is made of the measured ones among the inks, which then print as it tells. Null, with a
   // message, for an ink without a colour.
+  //
+  // Null inks stand for those of a press that lie together: a Printer is told what they change. They need
+  // spectra.
   //
   // On a paper for them, inks known by one colour look as they do beside their own white; anything else they
   // hide as far as they are opaque.
@@ -34,10 +38,14 @@ class Overprint {
   // Prints many colours on one thread, and remembers tints that return. The overprint outlives it.
   class Printer {
    public:
-    explicit Printer(const Overprint& overprint);
+    using XYZ = std::array<double, 3>;
+    // For eyes in a light: those of the library where they are null, or not all is spectral.
+    explicit Printer(const Overprint& overprint, const TIlluminant* illuminant = nullptr,
+                     const TObserver* observer = nullptr);
     ~Printer();
-    void Print(std::span<const double> device, Spectrum& printed);
-    void PrintXYZ(std::span<const double> device, ColorOut xyz);  // in the library's light
+    // For each null ink there is what its press multiplies the XYZ by, in the smoothest way.
+    void Print(std::span<const double> device, Spectrum& printed, std::span<const XYZ> ofPress = {});
+    void PrintXYZ(std::span<const double> device, ColorOut xyz, std::span<const XYZ> ofPress = {});
 
    private:
     friend class Overprint;

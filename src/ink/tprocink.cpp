@@ -51,20 +51,9 @@ ColourHandle PaperOf(const std::vector<InkHandle>& inks) {
 // The XYZ of many colours, on one thread. Where some are no spectra, all hold in the library's light: an ink
 // known by a Lab looks like that in no other one.
 int Print(const Overprint* overprint, std::span<const double> device, std::size_t inks, std::span<double> xyz,
-          const TLibrary& library, const TProc::ToXYZPar& par) {
+          const TProc::ToXYZPar& par) {
   if (!overprint) return -1;
-  if (overprint->IsSpectral()) {
-    const TIlluminantAndObserver light(par.illuminant ? *par.illuminant : *library.GetDefaultIlluminant(),
-                                       par.observer ? *par.observer : *library.GetDefaultObserver());
-    Overprint::Printer printer(*overprint);
-    Spectrum printed;
-    for (std::size_t i = 0; i < xyz.size() / 3; ++i) {
-      printer.Print(device.subspan(i * inks, inks), printed);
-      light.GetXYZ(printed, xyz.subspan(3 * i).first<3>());
-    }
-    return 0;
-  }
-  Overprint::Printer printer(*overprint);
+  Overprint::Printer printer(*overprint, par.illuminant, par.observer);
   for (std::size_t i = 0; i < xyz.size() / 3; ++i)
     printer.PrintXYZ(device.subspan(i * inks, inks), xyz.subspan(3 * i).first<3>());
   return AllFinite(xyz) ? 0 : -1;
@@ -305,7 +294,7 @@ int TProcInk::InitToXYZ(const ToXYZPar&) {
 
 int TProcInk::DoToXYZArray(std::span<const double> device, std::span<double> xyz, const ToXYZPar& par) const {
   const auto& overprint = onBackground_ ? onBackground_ : onPaper_;
-  if (Print(overprint.get(), device, GetNrInks(), xyz, *GetLibrary(), par) != 0) return -1;
+  if (Print(overprint.get(), device, GetNrInks(), xyz, par) != 0) return -1;
   for (std::size_t i = 0; i < xyz.size(); i += 3) CorrectForBackground(xyz.subspan(i).first<3>());
   return 0;
 }
@@ -315,7 +304,7 @@ int TProcInk::DoToXYZ(std::span<const double> device, ColorOut xyz, const ToXYZP
 }
 
 int TProcInk::DoToXYZVariant(std::span<const double> device, ColorOut xyz, const ToXYZPar& par) const {
-  return Print(onPaper_.get(), device, GetNrInks(), xyz, *GetLibrary(), par);
+  return Print(onPaper_.get(), device, GetNrInks(), xyz, par);
 }
 
 InkFinders::Condition TProcInk::GetGrid(const FromXYZPar& par) const {

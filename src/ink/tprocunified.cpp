@@ -36,31 +36,10 @@ std::shared_ptr<TProc> OnBackground(const std::shared_ptr<TProc>& proc,
   return processes ? processes->MakeProc(proc, background) : nullptr;
 }
 
-// What inks over each other look like in one light.
-class ShownOverprint {
- public:
-  ShownOverprint(const Overprint& overprint, const TIlluminantAndObserver& light)
-      : printer_(overprint), light_(light) {}
-
-  XYZ Print(const std::vector<double>& device) {
-    Spectrum spectrum;
-    XYZ xyz;
-    printer_.Print(device, spectrum);
-    light_.GetXYZ(spectrum, xyz);
-    return xyz;
-  }
-
- private:
-  Overprint::Printer printer_;
-  const TIlluminantAndObserver& light_;
-};
-
-// From what an overprint makes of process inks to what their process prints.
-XYZ GetCorrection(ColorIn printed, const XYZ& overprinted) {
-  XYZ correction;
-  for (std::size_t k = 0; k < correction.size(); ++k)
-    correction[k] = overprinted[k] > 0 ? printed[k] / overprinted[k] : 1;
-  return correction;
+XYZ GetRatio(const XYZ& with, const XYZ& without) {
+  XYZ ratio;
+  for (std::size_t k = 0; k < ratio.size(); ++k) ratio[k] = without[k] > 0 ? with[k] / without[k] : 1;
+  return ratio;
 }
 
 }  // namespace
@@ -156,32 +135,36 @@ int TProcUnified::InitFromXYZ(const FromXYZPar&) {
 }
 
 int TProcUnified::InitToXYZ(const ToXYZPar& par) {
-  constexpr double kBlack = 0.0001;  // logarithms need some light
   if (GetErrorCode() != 0 || request_.base->PrepareToXYZ(par) != 0) return -1;
   if (isReady_) return 0;
   blendsXYZ_ = GetSetting(*GetLibrary(), Settings::kXYZBlend) >= 1;
   overprintsProcess_ = !blendsXYZ_ && request_.inkModel == OverprintModel::Classic &&
                        GetSetting(*GetLibrary(), Settings::kClassicProcess) >= 1;
-  const auto printed = MakePrintedInks();
-  if (!printed) return -1;
-  const std::vector<InkHandle>& inks = *printed;
+  opaqueInks_ = GetOpaqueSpotInks();
+  layers_.clear();
+  std::size_t first = 0;
+  for (const int opaque : opaqueInks_ | std::views::keys) {
+    AddLayers(first, opaque);
+    layers_.push_back({.first = static_cast<std::size_t>(opaque), .last = first = opaque + 1});
+  }
+  AddLayers(first, inkFlags_.size());
+  const auto inks = MakeInksOfLayers();
+  if (!inks) return -1;
   const auto onOwnPaper = OnBackground(request_.base, nullptr);
   const auto paper = onOwnPaper ? TInkDatabase::FindPaper(*onOwnPaper) : std::nullopt;
   if (!paper) return -1;
+  auto spotInks = *inks;
+  std::erase(spotInks, nullptr);
   const auto technique =
-      request_.inkModel == OverprintModel::Generic ? TPrintingTechnique::Make(inks) : nullptr;
+      request_.inkModel == OverprintModel::Generic ? TPrintingTechnique::Make(spotInks) : nullptr;
   const auto printOn = [&](const ColourHandle& ground) {
     auto overprint =
-        Overprint::Make(cdb_color_new_spectral(ground), inks, technique, Overprint::Ground::paper);
+        Overprint::Make(cdb_color_new_spectral(ground), *inks, technique, Overprint::Ground::paper);
     return overprint && overprint->IsSpectral() ? std::move(overprint) : nullptr;
   };
   onPaper_ = printOn(cdbi_color_new(GetLibrary(), *paper, "spec"));
   onBackground_ = background_ ? printOn(background_->background->GetColour()) : onPaper_;
-  opaqueInks_ = GetOpaqueSpotInks();
-  Spectrum black;
-  black.fill(kBlack);
-  onBlack_ = opaqueInks_.empty() ? onPaper_ : printOn(cdbi_color_new(GetLibrary(), black, "spec"));
-  if (!onPaper_ || !onBackground_ || !onBlack_) return -1;
+  if (!onPaper_ || !onBackground_) return -1;
 
   if (request_.inkModel == OverprintModel::Gravure) correction_ = FindAbsorptionCorrection(*request_.base);
   followsLight_ = IsIlluminantIndependent();
@@ -189,49 +172,34 @@ int TProcUnified::InitToXYZ(const ToXYZPar& par) {
   return 0;
 }
 
-std::optional<std::vector<InkHandle>> TProcUnified::MakePrintedInks() const {
+// A press knows best what it prints on its own paper: its inks come first. As a blend, they change the light of
+// all others.
+void TProcUnified::AddLayers(std::size_t first, std::size_t last) {
+  const auto isOfBase = [](int ink) { return ink >= 0; };
+  const auto between = std::span(inkFlags_).subspan(first, last - first);
+  const bool addsBase = !overprintsProcess_ && std::ranges::any_of(between, isOfBase);
+  const Layer ofBase{.first = first, .last = last, .isOfBase = true};
+  if (addsBase && !blendsXYZ_) layers_.push_back(ofBase);
+  for (std::size_t i = first; i < last; ++i)
+    if (!isOfBase(inkFlags_[i]) || overprintsProcess_) layers_.push_back({.first = i, .last = i + 1});
+  if (addsBase && blendsXYZ_) layers_.push_back(ofBase);
+}
+
+std::optional<std::vector<InkHandle>> TProcUnified::MakeInksOfLayers() const {
   std::vector<InkHandle> inks, ofProcess;
   if (overprintsProcess_) {
     const auto onOwnPaper = OnBackground(request_.base, nullptr);
     if (onOwnPaper) ofProcess = onOwnPaper->ToInks();
     if (ofProcess.empty()) return std::nullopt;
   }
-  for (std::size_t i = 0; i < inkFlags_.size(); ++i) {
-    const bool isOfProcess = overprintsProcess_ && inkFlags_[i] >= 0;
-    inks.push_back(isOfProcess ? ofProcess.at(inkFlags_[i]) : MakePrintedInk(i));
-    if (inks.back()) continue;
+  for (const Layer& layer : layers_) {
+    const int ofBase = inkFlags_[layer.first];
+    inks.push_back(layer.isOfBase ? nullptr : ofBase >= 0 ? ofProcess.at(ofBase) : MakePrintedInk(layer.first));
+    if (inks.back() || layer.isOfBase) continue;
     error_mess_fl("TProcUnified::InitializeAdjustedInks : Error creating adjusted spot colors!");
     return std::nullopt;
   }
   return inks;
-}
-
-int TProcUnified::DoToXYZArray(std::span<const double> device, std::span<double> xyz,
-                               const ToXYZPar& par) const {
-  const auto values = AsPrinted(device);
-  if (GetSumOfSpotInks(values) == 0) return request_.base->DoToXYZArray(ForBase(values), xyz, par);
-  const bool isDone =
-      PrintBase(ForBase(values), xyz, par) && AddSpotInks(*onBackground_, &TProc::DoToXYZ, values, xyz, par);
-  return isDone ? 0 : -1;
-}
-
-int TProcUnified::DoToXYZVariant(std::span<const double> device, ColorOut xyz, const ToXYZPar& par) const {
-  const auto values = AsPrinted(device);
-  const bool isDone = request_.base->DoToXYZVariant(ForBase(values), xyz, par) == 0 &&
-                      AddSpotInks(*onPaper_, &TProc::DoToXYZVariant, values, xyz, par);
-  return isDone ? 0 : -1;
-}
-
-std::unique_ptr<TOneMeasurement> TProcUnified::ToMeasurement(std::span<const double> device, bool spectral) {
-  if (!spectral || !IsIlluminantIndependent()) return TProc::ToMeasurement(device, spectral);
-  std::array<double, 3> xyz;
-  if (ToXYZVariantOneInit(device, xyz, {}) != 0) return nullptr;
-  const TLibrary& library = *GetLibrary();
-  const TIlluminantAndObserver light(*library.GetDefaultIlluminant(), *library.GetDefaultObserver());
-  Spectrum spectrum;
-  Overprint::Printer(*onPaper_).Print(AsPrinted(device), spectrum);
-  light.CalculateMatchingSpectrum(xyz, spectrum, spectrum);
-  return cdb_color_to_measurement(cdbi_color_new(GetLibrary(), spectrum, "spec"), device);
 }
 
 std::vector<double> TProcUnified::AsPrinted(std::span<const double> device) const {
@@ -244,131 +212,114 @@ std::vector<double> TProcUnified::AsPrinted(std::span<const double> device) cons
 }
 
 // Two channels may print with one ink of the base process.
-std::vector<double> TProcUnified::ForBase(std::span<const double> device) const {
-  const std::size_t inks = inkFlags_.size(), ofBase = request_.base->GetNrInks();
-  std::vector<double> result(device.size() / inks * ofBase, 1.0);
-  for (std::size_t i = 0; i < device.size(); ++i)
-    if (const int ink = inkFlags_[i % inks]; ink >= 0) result[i / inks * ofBase + ink] *= device[i];
+std::vector<double> TProcUnified::ForBase(std::span<const double> device, std::size_t channels) const {
+  std::vector<double> seen(device.begin(), device.end()), result(request_.base->GetNrInks(), 1.0);
+  std::fill(seen.begin() + channels, seen.end(), 1.0);
+  HideInks(opaqueInks_, seen);
+  for (std::size_t i = 0; i < channels; ++i)
+    if (const int ink = inkFlags_[i]; ink >= 0) result[ink] *= seen[i];
   return result;
 }
 
-// Neighbours often differ in their spot inks alone. The base process is asked once for them.
-bool TProcUnified::PrintBase(std::span<const double> device, std::span<double> xyz,
-                             const ToXYZPar& par) const {
-  const std::size_t inks = request_.base->GetNrInks();
-  std::vector<double> different;     // from the colour before
-  std::vector<std::size_t> numbers;  // of each colour among those
-  for (std::size_t at = 0; at < device.size(); at += inks) {
-    const auto colour = device.subspan(at, inks);
-    if (at == 0 || !std::ranges::equal(colour, device.subspan(at - inks, inks)))
-      different.insert(different.end(), colour.begin(), colour.end());
-    numbers.push_back(different.size() / inks - 1);
-  }
-  std::vector<double> printed(3 * different.size() / inks);
-  if (request_.base->DoToXYZArray(different, printed, par) != 0) return false;
-  for (std::size_t i = 0; i < numbers.size(); ++i) std::copy_n(&printed[3 * numbers[i]], 3, &xyz[3 * i]);
-  return true;
-}
-
-// Opaque inks send back light of their own. Of the process inks only those above them change it, as they do
-// on their paper: what lies under opaque inks doesn't count.
-class TProcUnified::OwnLight {
+// Light passes the layers in the order of printing. The base process tells what its inks change there, which
+// depends on those of them that are seen below.
+class TProcUnified::Light {
  public:
-  OwnLight(const TProcUnified& proc, const TIlluminantAndObserver& light, const ToXYZPar& par)
-      : proc_(proc), light_(light), par_(par) {}
+  Light(const TProcUnified& proc, const Overprint& overprint, PrintBase printBase, const ToXYZPar& par)
+      : proc_(proc),
+        printBase_(printBase),
+        par_(par),
+        printer_(overprint, proc.followsLight_ ? par.illuminant : nullptr,
+                 proc.followsLight_ ? par.observer : nullptr),
+        free_(proc.layers_.size()) {}
 
-  // Takes a colour that was corrected as if all its light came through all process inks. The inks are those
-  // that the overprint printed. False when the base process fails.
-  bool Correct(std::span<const double> device, std::vector<double> inks, XYZ correction, ColorOut xyz) {
-    std::vector<double> process(device.begin(), device.end());
-    for (std::size_t i = 0; i < process.size(); ++i)
-      if (proc_.inkFlags_[i] < 0) process[i] = 1;
-    for (const auto& [opaque, opacity] : proc_.opaqueInks_) {
-      const auto beneath = std::span(process).first(opaque);
-      // On the paper, inks above it alone are corrected already.
-      const auto others = proc_.background_ ? std::span(process) : beneath;
-      if (device[opaque] < 1 && std::ranges::count(others, 1.0) < std::ssize(others)) {
-        std::ranges::fill(beneath, 1.0);
-        if (process != above_ && !Compare(process)) return false;
-        if (!onBlack_) onBlack_.emplace(*proc_.onBlack_, light_);
-        const XYZ own = onBlack_->Print(inks);
-        for (std::size_t k = 0; k < own.size(); ++k)
-          xyz[k] = std::max(0.0, xyz[k] + own[k] * (ofAbove_[k] - correction[k]));
-        correction = ofAbove_;
-      }
-      inks[opaque] = 1;
-    }
-    return true;
+  bool HasFailed() const { return hasFailed_; }
+  // The inks of the base process alone, as much as shows of the first channels.
+  const XYZ& PrintBase(std::span<const double> colour, std::size_t channels) {
+    const auto [printed, isNew] = ofBase_.try_emplace(proc_.ForBase(colour, channels));
+    if (isNew)
+      hasFailed_ |= (*proc_.request_.base.*printBase_)(printed->first, printed->second, par_) != 0;
+    return printed->second;
+  }
+  XYZ PrintXYZ(std::span<const double> colour) {
+    PrepareLayers(colour);
+    XYZ printed;
+    printer_.PrintXYZ(free_, printed, changes_);
+    return printed;
+  }
+  Spectrum Print(std::span<const double> colour) {
+    PrepareLayers(colour);
+    Spectrum printed;
+    printer_.Print(free_, printed, changes_);
+    return printed;
   }
 
  private:
-  bool Compare(const std::vector<double>& process) {
-    XYZ printed;
-    if (proc_.request_.base->DoToXYZVariant(proc_.ForBase(process), printed, par_) != 0) return false;
-    if (!onPaper_) onPaper_.emplace(*proc_.onPaper_, light_);
-    const std::vector<double> noInk(process.size(), 1.0);
-    ofAbove_ = GetCorrection(printed, onPaper_->Print(proc_.blendsXYZ_ ? noInk : process));
-    above_ = process;
-    return true;
+  void PrepareLayers(std::span<const double> colour) {
+    changes_.clear();
+    for (std::size_t i = 0; i < free_.size(); ++i) {
+      const auto& [first, last, isOfBase] = proc_.layers_[i];
+      free_[i] = isOfBase ? 1 : colour[first];
+      if (!isOfBase) continue;
+      changes_.push_back(GetRatio(PrintBase(colour, last), PrintBase(colour, first)));
+      for (std::size_t ink = first; ink < last; ++ink)
+        if (proc_.inkFlags_[ink] >= 0) free_[i] *= colour[ink];
+    }
   }
 
   const TProcUnified& proc_;
-  const TIlluminantAndObserver& light_;
-  const ToXYZPar& par_;
-  std::optional<ShownOverprint> onBlack_{}, onPaper_{};
-  std::vector<double> above_{};  // the process inks that were compared last
-  XYZ ofAbove_{};
+  const TProcUnified::PrintBase printBase_;
+  const ToXYZPar par_;
+  Overprint::Printer printer_;
+  std::vector<double> free_;
+  std::vector<XYZ> changes_{};
+  std::map<std::vector<double>, XYZ> ofBase_{};  // many colours differ in their spot inks alone
+  bool hasFailed_ = false;
 };
 
-double TProcUnified::GetSumOfSpotInks(std::span<const double> devices) const {
-  double sum = 0;
-  for (std::size_t i = 0; i < devices.size(); ++i)
-    if (inkFlags_[i % inkFlags_.size()] < 0) sum += 1 - devices[i];
-  return sum;
-}
-
-// The overprint tells what the spot inks change, and the base process what is there without them. As a blend
-// they change what they do on paper. Where process inks are overprinted, too, the overprint tells all, but
-// for light spot inks, which lead from one to the other.
-bool TProcUnified::AddSpotInks(const Overprint& overprint, PrintBaseOne printBase,
-                               std::span<const double> device, std::span<double> xyz,
-                               const ToXYZPar& par) const {
+int TProcUnified::Print(const Overprint& overprint, PrintBase printBase, std::span<const double> device,
+                        std::span<double> xyz, const ToXYZPar& par) const {
   constexpr double kLightSpotInks = 0.3;  // less of all together
   const std::size_t inks = inkFlags_.size();
-  const TLibrary& library = *GetLibrary();
-  const TIlluminantAndObserver light(
-      followsLight_ && par.illuminant ? *par.illuminant : *library.GetDefaultIlluminant(),
-      followsLight_ && par.observer ? *par.observer : *library.GetDefaultObserver());
-  ShownOverprint shown(overprint, light);
-  OwnLight ownLight(*this, light, par);
-  XYZ ofPaper{};
-  if (overprintsProcess_) {
-    const std::vector<double> noInk(inks, 1.0);
-    if ((*request_.base.*printBase)(ForBase(noInk), ofPaper, par) != 0) return false;
-    ofPaper = GetCorrection(ofPaper, shown.Print(noInk));
-  }
-  std::vector<double> all(inks), ofBase(inks), before;
-  XYZ beneath{};
+  Light light(*this, overprint, printBase, par);
+  const std::vector<double> noInk(inks, 1.0);
+  const XYZ ofPaper = GetRatio(light.PrintBase(noInk, inks), light.PrintXYZ(noInk));
+  std::vector<double> ofProcess(inks);
   for (; !device.empty(); device = device.subspan(inks), xyz = xyz.subspan(3)) {
-    const auto values = device.first(inks);
+    const auto colour = device.first(inks);
+    double spotInks = 0;
     for (std::size_t i = 0; i < inks; ++i) {
       const bool isSpot = inkFlags_[i] < 0;
-      all[i] = isSpot || !blendsXYZ_ ? values[i] : 1;
-      ofBase[i] = isSpot ? 1 : all[i];
+      spotInks += isSpot ? 1 - colour[i] : 0;
+      ofProcess[i] = isSpot ? 1 : colour[i];
     }
-    if (ofBase == all) continue;
-    // The overprint remembers them while the spot inks are added.
-    if (ofBase != before) {
-      beneath = shown.Print(ofBase);
-      before = ofBase;
+    XYZ change = ofPaper;
+    // Where process inks are overprinted, too, light spot inks lead there from what the process prints.
+    if (overprintsProcess_ && spotInks < kLightSpotInks) {
+      const XYZ toProcess = GetRatio(light.PrintBase(ofProcess, inks), light.PrintXYZ(ofProcess));
+      for (std::size_t k = 0; k < change.size(); ++k)
+        change[k] = std::lerp(toProcess[k], ofPaper[k], spotInks / kLightSpotInks);
     }
-    const XYZ printed = shown.Print(all), correction = GetCorrection(xyz.first<3>(), beneath);
-    for (std::size_t k = 0; k < printed.size(); ++k) xyz[k] = printed[k] * correction[k];
-    if (!opaqueInks_.empty() && !ownLight.Correct(values, all, correction, xyz.first<3>())) return false;
-    if (!overprintsProcess_) continue;
-    const double share = std::min(1.0, GetSumOfSpotInks(values) / kLightSpotInks);
-    for (std::size_t k = 0; k < printed.size(); ++k)
-      xyz[k] = std::lerp(xyz[k], printed[k] * ofPaper[k], share);
+    const XYZ printed = spotInks > 0 ? light.PrintXYZ(colour) : light.PrintBase(colour, inks);
+    for (std::size_t k = 0; k < printed.size(); ++k) xyz[k] = printed[k] * (spotInks > 0 ? change[k] : 1);
   }
-  return true;
+  return light.HasFailed() ? -1 : 0;
+}
+
+int TProcUnified::DoToXYZArray(std::span<const double> device, std::span<double> xyz,
+                               const ToXYZPar& par) const {
+  return Print(*onBackground_, &TProc::DoToXYZ, AsPrinted(device), xyz, par);
+}
+
+int TProcUnified::DoToXYZVariant(std::span<const double> device, ColorOut xyz, const ToXYZPar& par) const {
+  return Print(*onPaper_, &TProc::DoToXYZVariant, AsPrinted(device), xyz, par);
+}
+
+std::unique_ptr<TOneMeasurement> TProcUnified::ToMeasurement(std::span<const double> device, bool spectral) {
+  if (!spectral || !IsIlluminantIndependent()) return TProc::ToMeasurement(device, spectral);
+  if (PrepareToXYZ({}) != 0) return nullptr;
+  Light light(*this, *onPaper_, &TProc::DoToXYZVariant, {});
+  const Spectrum printed = light.Print(AsPrinted(device));
+  if (light.HasFailed()) return nullptr;
+  return cdb_color_to_measurement(cdbi_color_new(GetLibrary(), printed, "spec"), device);
 }

@@ -79,26 +79,29 @@ class TProcUnified : public TProc {
  private:
   // As they are printed: measured ones, with the tints asked for. Null when the base process has no paper.
   InkHandle MakePrintedInk(std::size_t ink) const;
-  // Of all channels. Nothing, with a message, without one of them.
-  std::optional<std::vector<InkHandle>> MakePrintedInks() const;
+  void AddLayers(std::size_t first, std::size_t last);
+  // Null for those that the base process prints. Nothing, with a message, when one is not known.
+  std::optional<std::vector<InkHandle>> MakeInksOfLayers() const;
   std::vector<double> AsPrinted(std::span<const double> device) const;
-  std::vector<double> ForBase(std::span<const double> device) const;
-  double GetSumOfSpotInks(std::span<const double> devices) const;  // of all colours together
-  // False when the base process fails.
-  bool PrintBase(std::span<const double> device, std::span<double> xyz, const ToXYZPar& par) const;
-  // To the colours that the base process prints. It is asked again where opaque inks lie over its own; false
-  // when it fails.
-  using PrintBaseOne = decltype(&TProc::DoToXYZ);
-  class OwnLight;
-  bool AddSpotInks(const Overprint& overprint, PrintBaseOne printBase, std::span<const double> device,
-                   std::span<double> xyz, const ToXYZPar& par) const;
+  // As much of the inks of the base process as shows of the first channels.
+  std::vector<double> ForBase(std::span<const double> device, std::size_t channels) const;
+  class Light;
+  using PrintBase = decltype(&TProc::DoToXYZ);
+  int Print(const Overprint& overprint, PrintBase printBase, std::span<const double> device,
+            std::span<double> xyz, const ToXYZPar& par) const;
 
   TProcFac::Unified request_;
   std::vector<int> inkFlags_;
 
   // What conversions need, complete before the flag is set.
-  std::shared_ptr<const Overprint> onPaper_, onBackground_, onBlack_;
+  std::shared_ptr<const Overprint> onPaper_, onBackground_;
   std::map<int, double> opaqueInks_;
+  // In the order in which they print: channels from the first up to the last.
+  struct Layer {
+    std::size_t first, last;
+    bool isOfBase = false;  // which prints its inks among them together
+  };
+  std::vector<Layer> layers_;
   std::optional<AbsorptionCorrection> correction_;
   bool followsLight_ = false, blendsXYZ_ = false, overprintsProcess_ = false;
   std::atomic<bool> isReady_ = false;

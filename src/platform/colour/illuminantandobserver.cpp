@@ -1,6 +1,7 @@
 #include "platform/colour/illuminantandobserver.h"
 
 #include <Eigen/Dense>
+#include <array>
 
 #include "platform/colour/cie.h"
 
@@ -10,11 +11,20 @@ constexpr int kCount = TSpectrum::kCount;
 using Spectrum = Eigen::Vector<double, kCount>;
 using Color = Eigen::Vector3d;
 
-// A spectrum's roughness is y' S y for S = D'D + 0.01, D the differences of neighbours. This is S inverted.
-Eigen::Matrix<double, kCount, kCount> InverseRoughness() {
-  Eigen::Matrix<double, kCount, kCount> S = 0.01 * Eigen::Matrix<double, kCount, kCount>::Identity();
-  for (int i = 0; i + 1 < kCount; ++i) S.block<2, 2>(i, i) += Eigen::Matrix2d{{1, -1}, {-1, 1}};
-  return S.inverse();
+// A spectrum's roughness is y' S y for S = D'D + 0.01, D the differences of neighbours. Three diagonals of S hold
+// numbers. Multiplies by its inverse.
+void Smooth(Eigen::Matrix<double, kCount, 3>& spectra) {
+  static const auto perPivot = [] {
+    std::array<double, kCount> result;
+    for (int i = 0; i < kCount; ++i) {
+      const double diagonal = i == 0 || i + 1 == kCount ? 1.01 : 2.01;
+      result[i] = 1 / (diagonal - (i > 0 ? result[i - 1] : 0));
+    }
+    return result;
+  }();
+  for (int i = 1; i < kCount; ++i) spectra.row(i) += perPivot[i - 1] * spectra.row(i - 1);
+  spectra.row(kCount - 1) *= perPivot[kCount - 1];
+  for (int i = kCount - 1; i-- > 0;) spectra.row(i) = perPivot[i] * (spectra.row(i) + spectra.row(i + 1));
 }
 
 }  // namespace
@@ -31,7 +41,6 @@ void TIlluminantAndObserver::GetXYZ(std::span<const double, kCount> reflectance,
 double TIlluminantAndObserver::CalculateMatchingSpectrum(ColorIn target,
                                                          std::span<const double, kCount> start,
                                                          std::span<double, kCount> result) const {
-  static const auto G = InverseRoughness();
   constexpr double kLeastReflectance = 1e-4, kExact = 1e-9;
   constexpr int kMostSteps = 60;
 
@@ -50,7 +59,8 @@ double TIlluminantAndObserver::CalculateMatchingSpectrum(ColorIn target,
   Color miss = W * spectrum - wanted;
   for (int step = 0; step < kMostSteps && miss.norm() > kExact; ++step) {
     const Eigen::Matrix<double, 3, kCount> J = W * spectrum.asDiagonal();
-    const Eigen::Matrix<double, kCount, 3> GJ = G * J.transpose();
+    Eigen::Matrix<double, kCount, 3> GJ = J.transpose();
+    Smooth(GJ);
     const Spectrum goal = GJ * (J * GJ).ldlt().solve(J * y - miss);
     double share = 1;
     Spectrum next, nextSpectrum;
