@@ -150,7 +150,7 @@ class ConversionSetup {
   bool GatherUnifiedInks(TProcFac::Unified& wanted, std::vector<std::vector<double>>& solids,
                          Conversion::LinkInputs& inputs);
   bool MatchInk(SpotInks::Ink& ink, const Input& input);
-  InkHandle MeasurePrint(const Input& input, const TInk& own);
+  InkHandle MeasurePrint(std::span<const double> solid, double opacity);
   InkHandle ShowGround(const InkHandle& white);
   std::shared_ptr<TProc> MakeUnifiedProc(const TProcFac::Unified& wanted);
   bool MatchSolid(SpotInks::Ink& ink, const InkHandle& own, const Input& input);

@@ -167,7 +167,7 @@ bool ConversionSetup::GatherUnifiedInks(TProcFac::Unified& wanted, std::vector<s
 
 bool ConversionSetup::MatchInk(SpotInks::Ink& ink, const Input& input) {
   const bool hasOwnTints = settings_.tintBehavior == TQor::UnprofiledInksTintBehavior::OfInk;
-  if (input.isMeasured) ink.printed = MeasurePrint(input, *ink.printed);
+  if (input.isMeasured) ink.printed = MeasurePrint(input.customValues, input.opacity);
   if (!ink.printed) return Fail("The press tells no colour of " + input.info.GetInkName());
   const InkHandle own = hasOwnTints ? ink.printed : MeasureSolid(ink.printed);
   ink.printed = PutOnPaper(own);
@@ -175,13 +175,8 @@ bool ConversionSetup::MatchInk(SpotInks::Ink& ink, const Input& input) {
   if (pixels_ != Pixels::withLayers || !input.isWhite || !IsWhite(*ink.printed, White::lighterThanPress))
     return MatchSolid(ink, own, input);
   ink.solid.assign(destination_->GetNrInks(), 1.0);
-  // A solid that is matched can't be lighter than the paper.
-  if (matchesSolids_ && IsSeenOnWhite()) {
-    Input paper = input;
-    paper.customValues = ink.solid;
-    paper.hasOwnColour = false;
-    if (const auto measured = MeasurePrint(paper, *ink.printed)) ink.printed = PutOnPaper(measured);
-  }
+  // It can't be lighter than the paper.
+  if (const auto measured = MeasurePrint(ink.solid, input.opacity)) ink.printed = PutOnPaper(measured);
   return true;
 }
 
@@ -203,26 +198,20 @@ InkHandle ConversionSetup::ShowGround(const InkHandle& white) {
                                          white->GetRealPit()));
 }
 
-// As it would be measured where the press prints its tints. Beyond the inks of that, its own colour counts.
-InkHandle ConversionSetup::MeasurePrint(const Input& input, const TInk& own) {
+// As it would be measured where the press prints its tints.
+InkHandle ConversionSetup::MeasurePrint(std::span<const double> solid, double opacity) {
   constexpr int kSteps = 10;
   const auto library = converter_.GetLibrary();
-  const auto relative = IsSeenOnWhite() ? TInk::RelativeTo::paper : TInk::RelativeTo::light;
-  const auto solid = PrintSolid(input.customValues, GetIntentOfInks());
-  const auto wanted = input.hasOwnColour
-                          ? own.GetLabValue(library->GetIlluminant(settings_.illuminant), nullptr, relative)
-                          : solid;
   std::vector<double> percentages;
   std::vector<ColourHandle> colours;
   for (int step = 0; step <= kSteps; ++step) {
     const double share = step / double{kSteps};
-    auto lab = PrintSolid(input.customValues, GetIntentOfInks(), share);
-    if (!lab || !solid || !wanted) return nullptr;
-    for (std::size_t i = 0; i < lab->size(); ++i) (*lab)[i] += share * ((*wanted)[i] - (*solid)[i]);
+    const auto lab = PrintSolid(solid, GetIntentOfInks(), share);
+    if (!lab) return nullptr;
     percentages.push_back(100 * share);
     colours.push_back(cdbi_color_new(library, *lab, "lab"));
   }
-  return library->GetInkDatabase()->AddMeasuredInkLW(TLooseInks::kBook, percentages, colours, input.opacity);
+  return library->GetInkDatabase()->AddMeasuredInkLW(TLooseInks::kBook, percentages, colours, opacity);
 }
 
 // The factory always makes a new one, whose links nobody has yet.
