@@ -93,7 +93,7 @@ TEST_F(UnifiedProcess, KnowsTheSpectraOfInksThatWereMeasured) {
               Pointwise(DoubleNear(1e-6), Ink("Orange")->GetRealInk()->GetSolid()));
 }
 
-// Beside the dots of the white, all is as without it.
+// Beside the dots of the white, all is as without it. Process inks over both take one light from there.
 TEST_F(UnifiedProcess, ShowsWhatOpaqueInksLeaveVisible) {
   const auto white = database_->NewColorInk("lab", Colour{95, 0, -2}, 1);
   const TLabSpace space(WhiteOfD50());
@@ -119,7 +119,7 @@ TEST_F(UnifiedProcess, ShowsWhatOpaqueInksLeaveVisible) {
             for (std::size_t i = 0; i < mixed.size(); ++i) mixed[i] = std::lerp(without[i], on[i], share);
             EXPECT_LT(space.CalcDeltaE(print({cyan, black, 1 - share, magenta}), mixed,
                                        TQor::DifferenceFunction::CIE2000),
-                      share == 1 ? 0.01 : 1)
+                      share == 1 ? 0.01 : magenta < 1 ? 3.5 : 1)
                 << base->GetName() << ", model " << static_cast<int>(model) << ": " << cyan << " " << black
                 << " " << share << " " << magenta;
           }

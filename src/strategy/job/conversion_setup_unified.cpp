@@ -176,7 +176,8 @@ bool ConversionSetup::MatchInk(SpotInks::Ink& ink, const Input& input) {
     return MatchSolid(ink, own, input);
   ink.solid.assign(destination_->GetNrInks(), 1.0);
   // It can't be lighter than the paper.
-  if (const auto measured = MeasurePrint(ink.solid, input.opacity)) ink.printed = PutOnPaper(measured);
+  if (IsSeenOnWhite())
+    if (const auto measured = MeasurePrint(ink.solid, input.opacity)) ink.printed = PutOnPaper(measured);
   return true;
 }
 

@@ -86,7 +86,7 @@ TEST_F(BlackOfSpotInks, GrowsWithoutSteps) {
               if (spots >> ink & 1) colour[4 + ink] = 1 - i / 100.0;
             ramp.push_back(link(colour));
           }
-          EXPECT_LT(MostBend(ramp), 0.06)
+          EXPECT_LT(MostBend(ramp), 0.08)
               << destination << ", " << testing::PrintToString(ground) << ", " << spots;
         }
     }

@@ -246,7 +246,8 @@ TEST_F(ConversionGrounds, TintsOfSilverOnBlackLookAlikeOnAnyBoard) {
   for (std::size_t i = 0; i < onPaper.size(); ++i) EXPECT_LT(Difference(onBoard[i], onPaper[i]), 3) << i;
 }
 
-// The proof is what all inks of the job show together. What the press lacks prints as that colour alone does.
+// The proof is what all inks of the job show together, where solids are matched as these are printed. What the
+// press lacks prints as that colour alone does.
 TEST_F(ConversionGrounds, VeilsShowTheInksBelowThemAsTheProofDoes) {
   Inks below;
   for (const Lab& lab :
@@ -254,33 +255,46 @@ TEST_F(ConversionGrounds, VeilsShowTheInksBelowThemAsTheProofDoes) {
     below.push_back(Opaque(lab, below.size() < 4 ? 0 : 1));
   for (const char* const name : {"Green", "Red", "Orange"})
     below.push_back(library_.Ink("ClassicColors", name));
+  const std::size_t spotInks = below.size();
   for (const char* const name : {"Cyan", "Magenta", "Black"}) below.push_back(library_.Ink("process", name));
+  Bytes each(below.size() * below.size());
+  for (std::size_t ink = 0; ink < below.size(); ++ink) each[ink * (below.size() + 1)] = 255;
   const auto processes = library_.Get()->GetProcFac();
-  for (const auto& [lightness, opacity] :
-       {std::pair(85.0, 0.2), {97, 0.5}, {93, 0.5}, {90, 0.9}, {95, 0.2}}) {
-    Inks inks = below;
-    inks.push_back(Opaque({lightness, 0, 0}, opacity));
+  const auto see = [&](Inks inks, const InkHandle& veil) {
+    inks.push_back(veil);
     const auto all = processes->MakeUnifiedProc({.inks = inks,
                                                  .base = processes->MakeProc(kCoated),
                                                  .inkModel = library_.New()->GetSettings().overprintModel});
-    ASSERT_TRUE(all);
-    Bytes page;
-    std::vector<Lab> wanted;
-    Inks alone;
-    for (std::size_t ink = 0; ink < below.size(); ++ink) {
+    std::vector<Lab> seen(below.size());
+    for (std::size_t ink = 0; ink < seen.size(); ++ink) {
       std::vector<double> device(inks.size(), 1.0);
       device[ink] = device.back() = 0;
-      for (const double free : device) page.push_back(free == 0 ? 255 : 0);
-      ASSERT_EQ(all->ToLab(device, wanted.emplace_back(), {}), 0);
-      alone.push_back(Opaque(wanted.back(), 0));
+      EXPECT_EQ(all->ToLab(device, seen[ink], {}), 0);
     }
-    Bytes each(alone.size() * alone.size());
-    for (std::size_t ink = 0; ink < alone.size(); ++ink) each[ink * (alone.size() + 1)] = 255;
+    return seen;
+  };
+  for (const auto& [lightness, opacity] :
+       {std::pair(85.0, 0.2), {97, 0.5}, {93, 0.5}, {90, 0.9}, {95, 0.2}}) {
+    const InkHandle veil = Opaque({lightness, 0, 0}, opacity);
+    Inks inks = below;
+    inks.push_back(veil);
+    Bytes page;
+    for (std::size_t ink = 0; ink < below.size(); ++ink) {
+      page.insert(page.end(), &each[ink * below.size()], &each[ink * below.size()] + below.size());
+      page.push_back(255);
+    }
+    const auto ofInks = see(below, veil);
     for (const char* const press : {kUncoated, "CMYKOGV_ClassicColors", kSevenInks})
       for (const ColTransfType type : kAllKinds)
         for (const auto match : {TQor::ColTransfMatch::Inks, TQor::ColTransfMatch::Solids}) {
           const auto strategy = New(type, nullptr, press);
           strategy->SetInksOrSolidsMatch(match);
+          Inks solids = below, alone;
+          const auto beside = Proof(*strategy, below, each);
+          for (std::size_t ink = 0; ink < spotInks; ++ink)
+            solids[ink] = Opaque(beside[ink], below[ink]->GetOpacity());
+          const auto wanted = match == TQor::ColTransfMatch::Solids ? see(solids, veil) : ofInks;
+          for (const Lab& lab : wanted) alone.push_back(Opaque(lab, 0));
           const auto found = Proof(*strategy, inks, page), nearest = Proof(*strategy, alone, each);
           for (std::size_t i = 0; i < found.size(); ++i)
             EXPECT_LT(std::min(Difference(found[i], wanted[i]), Difference(found[i], nearest[i])), 3)
