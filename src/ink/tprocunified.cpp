@@ -172,8 +172,8 @@ int TProcUnified::InitToXYZ(const ToXYZPar& par) {
   return 0;
 }
 
-// A press knows best what it prints on its own paper: its inks come first. As a blend, they change the light of
-// all others.
+// A press knows best what it prints on its own paper: its inks come first. As a blend, they change the light
+// of all others.
 void TProcUnified::AddLayers(std::size_t first, std::size_t last) {
   const auto isOfBase = [](int ink) { return ink >= 0; };
   const auto between = std::span(inkFlags_).subspan(first, last - first);
@@ -192,10 +192,11 @@ std::optional<std::vector<InkHandle>> TProcUnified::MakeInksOfLayers() const {
     if (onOwnPaper) ofProcess = onOwnPaper->ToInks();
     if (ofProcess.empty()) return std::nullopt;
   }
-  for (const Layer& layer : layers_) {
-    const int ofBase = inkFlags_[layer.first];
-    inks.push_back(layer.isOfBase ? nullptr : ofBase >= 0 ? ofProcess.at(ofBase) : MakePrintedInk(layer.first));
-    if (inks.back() || layer.isOfBase) continue;
+  for (const auto& [channel, last, isOfBase] : layers_) {
+    InkHandle& ink = inks.emplace_back();
+    if (isOfBase) continue;
+    ink = inkFlags_[channel] < 0 ? MakePrintedInk(channel) : ofProcess.at(inkFlags_[channel]);
+    if (ink) continue;
     error_mess_fl("TProcUnified::InitializeAdjustedInks : Error creating adjusted spot colors!");
     return std::nullopt;
   }
@@ -237,8 +238,7 @@ class TProcUnified::Light {
   // The inks of the base process alone, as much as shows of the first channels.
   const XYZ& PrintBase(std::span<const double> colour, std::size_t channels) {
     const auto [printed, isNew] = ofBase_.try_emplace(proc_.ForBase(colour, channels));
-    if (isNew)
-      hasFailed_ |= (*proc_.request_.base.*printBase_)(printed->first, printed->second, par_) != 0;
+    if (isNew) hasFailed_ |= (*proc_.request_.base.*printBase_)(printed->first, printed->second, par_) != 0;
     return printed->second;
   }
   XYZ PrintXYZ(std::span<const double> colour) {
@@ -282,26 +282,27 @@ int TProcUnified::Print(const Overprint& overprint, PrintBase printBase, std::sp
   constexpr double kLightSpotInks = 0.3;  // less of all together
   const std::size_t inks = inkFlags_.size();
   Light light(*this, overprint, printBase, par);
-  const std::vector<double> noInk(inks, 1.0);
-  const XYZ ofPaper = GetRatio(light.PrintBase(noInk, inks), light.PrintXYZ(noInk));
-  std::vector<double> ofProcess(inks);
+  const auto toBase = [&](const std::vector<double>& process) {
+    return GetRatio(light.PrintBase(process, inks), light.PrintXYZ(process));
+  };
+  const XYZ ofPaper = toBase(std::vector(inks, 1.0));
   for (; !device.empty(); device = device.subspan(inks), xyz = xyz.subspan(3)) {
-    const auto colour = device.first(inks);
+    std::vector process(device.begin(), device.begin() + static_cast<std::ptrdiff_t>(inks));
     double spotInks = 0;
-    for (std::size_t i = 0; i < inks; ++i) {
-      const bool isSpot = inkFlags_[i] < 0;
-      spotInks += isSpot ? 1 - colour[i] : 0;
-      ofProcess[i] = isSpot ? 1 : colour[i];
+    for (std::size_t i = 0; i < inks; ++i)
+      if (inkFlags_[i] < 0) spotInks += 1 - std::exchange(process[i], 1.0);
+    if (spotInks == 0) {
+      std::ranges::copy(light.PrintBase(process, inks), xyz.begin());
+      continue;
     }
     XYZ change = ofPaper;
     // Where process inks are overprinted, too, light spot inks lead there from what the process prints.
     if (overprintsProcess_ && spotInks < kLightSpotInks) {
-      const XYZ toProcess = GetRatio(light.PrintBase(ofProcess, inks), light.PrintXYZ(ofProcess));
+      const XYZ ofProcess = toBase(process);
       for (std::size_t k = 0; k < change.size(); ++k)
-        change[k] = std::lerp(toProcess[k], ofPaper[k], spotInks / kLightSpotInks);
+        change[k] = std::lerp(ofProcess[k], ofPaper[k], spotInks / kLightSpotInks);
     }
-    const XYZ printed = spotInks > 0 ? light.PrintXYZ(colour) : light.PrintBase(colour, inks);
-    for (std::size_t k = 0; k < printed.size(); ++k) xyz[k] = printed[k] * (spotInks > 0 ? change[k] : 1);
+    std::ranges::transform(light.PrintXYZ(device.first(inks)), change, xyz.begin(), std::multiplies());
   }
   return light.HasFailed() ? -1 : 0;
 }

@@ -119,7 +119,9 @@ TEST_F(UnifiedProcess, ShowsWhatOpaqueInksLeaveVisible) {
             for (std::size_t i = 0; i < mixed.size(); ++i) mixed[i] = std::lerp(without[i], on[i], share);
             EXPECT_LT(space.CalcDeltaE(print({cyan, black, 1 - share, magenta}), mixed,
                                        TQor::DifferenceFunction::CIE2000),
-                      share == 1 ? 0.01 : magenta < 1 ? 3.5 : 1)
+                      share == 1    ? 0.01
+                      : magenta < 1 ? 3.5
+                                    : 1)
                 << base->GetName() << ", model " << static_cast<int>(model) << ": " << cyan << " " << black
                 << " " << share << " " << magenta;
           }

@@ -4,6 +4,7 @@
 #include <array>
 
 #include "platform/colour/cie.h"
+#include "platform/numeric/powers.h"
 
 namespace {
 
@@ -11,8 +12,8 @@ constexpr int kCount = TSpectrum::kCount;
 using Spectrum = Eigen::Vector<double, kCount>;
 using Color = Eigen::Vector3d;
 
-// A spectrum's roughness is y' S y for S = D'D + 0.01, D the differences of neighbours. Three diagonals of S hold
-// numbers. Multiplies by its inverse.
+// A spectrum's roughness is y' S y for S = D'D + 0.01, D the differences of neighbours. Three diagonals of S
+// hold numbers. Multiplies by its inverse.
 void Smooth(Eigen::Matrix<double, kCount, 3>& spectra) {
   static const auto perPivot = [] {
     std::array<double, kCount> result;
@@ -48,7 +49,9 @@ double TIlluminantAndObserver::CalculateMatchingSpectrum(ColorIn target,
       Eigen::Map<const Eigen::Matrix<double, 3, kCount, Eigen::RowMajor>>(weights_->ofXYZ[0].data());
   const Color wanted(target[0], target[1], target[2]);
   const auto spectrumOf = [](const Spectrum& base, const Spectrum& y) -> Spectrum {
-    return base.array() * y.array().exp();
+    Spectrum ratio;
+    Exponentials({y.data(), kCount}, {ratio.data(), kCount});
+    return base.cwiseProduct(ratio);
   };
 
   Spectrum base = Eigen::Map<const Spectrum>(start.data()).cwiseMax(kLeastReflectance);
@@ -61,7 +64,7 @@ double TIlluminantAndObserver::CalculateMatchingSpectrum(ColorIn target,
     const Eigen::Matrix<double, 3, kCount> J = W * spectrum.asDiagonal();
     Eigen::Matrix<double, kCount, 3> GJ = J.transpose();
     Smooth(GJ);
-    const Spectrum goal = GJ * (J * GJ).ldlt().solve(J * y - miss);
+    const Spectrum goal = GJ * J.lazyProduct(GJ).inverse() * (J * y - miss);
     double share = 1;
     Spectrum next, nextSpectrum;
     Color nextMiss;

@@ -246,8 +246,8 @@ TEST_F(ConversionGrounds, TintsOfSilverOnBlackLookAlikeOnAnyBoard) {
   for (std::size_t i = 0; i < onPaper.size(); ++i) EXPECT_LT(Difference(onBoard[i], onPaper[i]), 3) << i;
 }
 
-// The proof is what all inks of the job show together, where solids are matched as these are printed. What the
-// press lacks prints as that colour alone does.
+// The proof is what all inks of the job show together, where solids are matched as these are printed. What
+// the press lacks prints as that colour alone does.
 TEST_F(ConversionGrounds, VeilsShowTheInksBelowThemAsTheProofDoes) {
   Inks below;
   for (const Lab& lab :
