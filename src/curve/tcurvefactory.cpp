@@ -72,8 +72,7 @@ class Keeper final : public Mavel::Keeper {
   bool MayChange(const Mavel::CurveFile& file) override {
     const auto library = library_.lock();
     if (library && GetState(library, file).MayEdit()) return true;
-    error_mess_fl("TCurveFactory::Save : The curve " + file.name +
-                  " is shared, and the user has no right to edit it");
+    error_mess_fl("TCurveFactory::Save : The curve " + file.name + ' ' + TQor::kMayNotEdit);
     return false;
   }
   bool NoteChange(const Mavel::CurveFile& file) override {

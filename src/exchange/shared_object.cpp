@@ -654,15 +654,16 @@ Outcome<DownloadResult> SharedObject::DownloadChanges(const TDownloadOptions& op
 Outcome<DownloadResult> SharedObject::DownloadChanges(const TDownloadOptions& options,
                                                       const Progress& progress, OwnChanges own) const {
   using enum DownloadResult;
-  const auto refuse = [](DownloadResult result, const char* reason) {
-    return Outcome<DownloadResult>(result, std::string("Download changes error - ") + reason);
+  const auto refuse = [](DownloadResult result, const std::string& reason) {
+    return Outcome<DownloadResult>(result, "Download changes error - " + reason);
   };
   if (!Exists()) return refuse(LocalObjectNotFound, "Local color object not found");
   if (IsOfOldFormat()) return refuse(NotJsonInkBook, "Not json ink book");
   const Record copy = GetCopy();
   if (!copy) return refuse(NotCloudObject, "No cloud color object");
   if (HasLocalChanges() && !GetState().MayEdit())
-    return refuse(ReadOnlyWithLocalChanges, "Read-only color object with local changes");
+    return refuse(ReadOnlyWithLocalChanges,
+                  std::string("Read-only color object with local changes. It ") + kMayNotEdit);
   auto taken = Follow(copy->accountInfo, options, progress, own);
   const bool isMissing = taken.first == NotFound || taken.first == CloudIdMismatch;
   if (isMissing && GoOnLocally()) taken.second = kGone;

@@ -56,8 +56,7 @@ void TProc::ForgetNewCloudInfo() {
 bool TProc::MayReplaceShared(std::string_view name) {
   const bool isAsInRepository = GetNewCloudInfo().has_value();
   if (isAsInRepository || GetCloudStateOf(name, kWriteArea).MayEdit()) return true;
-  error_mess_fl("TProc::Save : The process " + std::string(name) +
-                " is shared, and the user has no right to edit it");
+  error_mess_fl("TProc::Save : The process " + std::string(name) + ' ' + TQor::kMayNotEdit);
   return false;
 }
 

@@ -67,7 +67,8 @@ int TColTransfFac::SaveColTransf(const Strategy& strategy, std::string_view name
   auto& shared = library->GetCloudStates().Get(target, area == "r" ? 1 : 0, kStrategy);
   const auto findProblem = [&]() -> std::string {
     if (isOwnName ? IsWriteProtected(target) : !shared.MayEdit())
-      return "Color Transformation \"" + target + "\" is write protected - cannot save";
+      return "Color Transformation \"" + target + "\" is write protected - cannot save" +
+             (shared.MayEdit() ? std::string() : std::string(". It ") + TQor::kMayNotEdit);
     if (!isOwnName && existing == Existing::keep && (Exists(target) || FindFile(target)))
       return "Color Transformation \"" + target + "\" already exists - cannot save";
     return {};

@@ -28,6 +28,7 @@
 #include "tqor/curves.h"
 #include "tqor/inkdatabase.h"
 #include "tqor/inklimit.h"
+#include "tqor/messages.h"
 #include "tqor/process.h"
 #include "tqor/strategy.h"
 #include "tqor/strategy_items.h"
@@ -379,7 +380,14 @@ TEST_F(SharedKinds, AreEditedByThoseWhoMayAndOneAtATime) {
   WithEachKind([&](const Kind& kind) {
     ASSERT_EQ(Publish(here, kind), PublishResult::Success);
     ASSERT_EQ(Fetch(there, kind), DownloadResult::Success);
+    TQor_TakeMessages();
     EXPECT_FALSE(Save(there, kind, kSecond));
+    const std::string messages = TQor_TakeMessages();
+    // Ink limitations tell theirs to a log of their own.
+    for (const char* const call :
+         {"TQor_HaveEditRightsForCloudColorObjects", "TQor_CachedCloudColorObjectSetHasEditRights"})
+      EXPECT_TRUE(messages.find(call) != messages.npos || kind.type == ColorObjectType::InkLimitation)
+          << messages;
     EXPECT_EQ(Read(there, kind), kFirst);
     EXPECT_FALSE(HasLocalChanges(there, kind));
     EXPECT_TRUE(AllowEdits(there, kind));

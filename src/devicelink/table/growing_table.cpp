@@ -17,8 +17,8 @@ constexpr int kCell = 255;
 
 // Those of the layout and halfway between them, which meet any wish for more than the usual ones.
 int CountPoints(const TableLayout& layout, int inks) {
-  const int usual = CountInputs(layout, inks) > 3 ? 16 : 33;
-  return 2 * std::min(layout.points, usual) - 1;
+  constexpr int kUsual[]{0, 128, 33, 33, 16};
+  return 2 * std::min(layout.points, kUsual[CountInputs(layout, inks)]) - 1;
 }
 
 // Visits the points that a pixel has a share of, until one answers false, in a table with so many of them.
@@ -88,8 +88,14 @@ struct GrowingTable::Pixels {
 };
 
 bool GrowingTable::Suits(int inputs, int printedInks) {
+  return inputs > 0 && inputs <= kMostInputs && printedInks <= BoundedStep::kMostInks;
+}
+
+bool GrowingTable::IsBestFor(const TProcLinkPar& par) {
   constexpr int kLeastInputs = 3;
-  return inputs >= kLeastInputs && inputs <= kMostInputs && printedInks <= BoundedStep::kMostInks;
+  const int inputs = par.source->GetNrInks();
+  return inputs >= kLeastInputs && !par.destination->IsPseudoProc() &&
+         Suits(inputs, par.destination->GetNrInks());
 }
 
 GrowingTable::GrowingTable(const TProcLinkPar& par, const TableLayout& layout,

@@ -30,6 +30,9 @@ class GrowingTable {
  public:
   // Whether it can be one, of so many inputs.
   static bool Suits(int inputs, int printedInks);
+  // Whether it is the best one for a link. From one or two inks, or to a colour space, a whole table is made
+  // as soon, and is faster.
+  static bool IsBestFor(const TProcLinkPar& par);
 
   // It takes and gives the bytes of the link.
   GrowingTable(const TProcLinkPar& par, const TableLayout& layout,

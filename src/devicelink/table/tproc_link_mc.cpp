@@ -70,11 +70,7 @@ int TProcLinkMc::GetTableResolution() const {
 // Images from more inks ask the press for what they meet.
 bool TProcLinkMc::CanKeepTables() { return GetProcLinkPar().source->GetNrInks() <= kFewInks; }
 
-bool TProcLinkMc::GrowsWithImages() {
-  const TProcLinkPar& par = GetProcLinkPar();
-  return !par.destination->IsPseudoProc() &&
-         GrowingTable::Suits(par.source->GetNrInks(), par.destination->GetNrInks());
-}
+bool TProcLinkMc::GrowsWithImages() { return GrowingTable::IsBestFor(GetProcLinkPar()); }
 
 std::shared_ptr<const LinkConverter> TProcLinkMc::ComputeTables() {
   const TProcLinkPar& par = GetProcLinkPar();

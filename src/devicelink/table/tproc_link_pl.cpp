@@ -68,10 +68,7 @@ bool TProcLinkPl::MayPassBlack() const {
 }
 
 bool TProcLinkPl::GrowsWithImages() {
-  const TProcLinkPar& par = GetProcLinkPar();
-  if (par.isUserDefined || par.destination->IsPseudoProc() ||
-      !GrowingTable::Suits(par.source->GetNrInks(), par.destination->GetNrInks()))
-    return false;
+  if (GetProcLinkPar().isUserDefined || !GrowingTable::IsBestFor(GetProcLinkPar())) return false;
   const auto pipeline = MayPassBlack() ? GetPipeline() : nullptr;
   return !MayPassBlack() || (pipeline && PassesBlack(TableColours(pipeline)) == false);
 }

@@ -13,11 +13,9 @@
 
 namespace {
 
-// More points than these come when a pixel needs them.
+// Files hold no more points than these.
 constexpr std::uint64_t kMostAhead = 300'000;
-// Points that one thread takes at a time, and those between two questions whether to go on.
-constexpr std::int32_t kPointsAtOnce = 64;
-constexpr std::size_t kPointsPerStep = 8192;
+constexpr std::int32_t kPointsAtOnce = 64;  // of one thread
 
 constexpr std::size_t kLevels = 17, kLevelsOfSpotInks = 33;
 
@@ -85,7 +83,7 @@ UnifiedGrid UnifiedGrid::Make(TProc& source, Ahead ahead) {
   if (usable == 1 && ahead != Ahead::allInks) grid.gradations.front() = GradationsOfGreys();
   const std::size_t inksAhead = ahead == Ahead::allInks ? grid.channels.size() : usable;
   if (grid.CountPoints(inksAhead) <= kMostAhead) grid.inksAhead = inksAhead;
-  // What is calculated ahead takes longer with more.
+  // Who stores a link waits for all points, which takes longer with more.
   if (grid.inksAhead == 0)
     for (Gradations& list : std::span(grid.gradations).first(usable)) AddPointsNearSolid(list);
   return grid;
@@ -236,7 +234,7 @@ void GridPoints::Forget() const {
   points_->Forget(grid_.inksAhead);
 }
 
-// ---- points that are there ahead ----
+// ---- the points that files hold ----
 
 template <class Visit>
 bool GridPoints::VisitAhead(const Visit& visit) const {
@@ -246,29 +244,6 @@ bool GridPoints::VisitAhead(const Visit& visit) const {
   for (auto at = table.GetBufferStart(); !at.end; table.GetNextBufferPoint(at))
     if (!visit(table, at)) return false;
   return true;
-}
-
-bool GridPoints::CalculateAhead(const Advance& advance) {
-  const std::size_t perPoint = colours_.valuesPerPoint;
-  std::vector<double> colours;
-  std::vector<float*> places;
-  std::size_t done = 0;
-  const auto calculate = [&] {
-    std::vector<float> values(places.size() * perPoint);
-    if (!Calculate(colours, values)) return false;
-    for (std::size_t i = 0; i < places.size(); ++i) std::copy_n(&values[i * perPoint], perPoint, places[i]);
-    done += places.size();
-    places.clear();
-    colours.clear();
-    return advance(done, grid_.CountPoints(grid_.inksAhead));
-  };
-  const bool isDone = VisitAhead([&](auto&, const auto& at) {
-    places.push_back(at.values);
-    colours.insert(colours.end(), at.device.begin(), at.device.end());
-    colours.resize(places.size() * grid_.channels.size(), 1.0);
-    return places.size() < kPointsPerStep || calculate();
-  });
-  return isDone && (places.empty() || calculate());
 }
 
 bool GridPoints::Complete() const {

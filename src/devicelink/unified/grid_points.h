@@ -22,12 +22,11 @@ class TProc;
 // The amounts of the source's inks at which a unified link knows colours. Tables hold inks in an order of
 // their own, those that print together first.
 struct UnifiedGrid {
-  // Which inks have all their combinations calculated before they are needed, and stored, as far as these are
-  // not too many.
+  // Which inks come first. Files hold all their combinations, as far as these are not too many.
   enum class Ahead { inksThatPrintTogether, allInks };
   static UnifiedGrid Make(TProc& source, Ahead ahead);
 
-  // One that knows more of small amounts and of black, and nothing ahead.
+  // One that knows more of small amounts and of black, for no file.
   UnifiedGrid WithTraces() const;
 
   // Of the first so many inks; 2^64 - 1 for more than a number can tell.
@@ -55,8 +54,8 @@ struct PointColours {
 };
 
 // The colours of a grid, and those between. A combination of inks gets its table when a pixel first has it,
-// and each point is calculated once for all tables. Noisy images meet millions of them: what was not
-// calculated ahead is forgotten when it takes too much memory.
+// and each point is calculated once for all tables. Noisy images meet millions of them: what no file holds
+// is forgotten when it takes too much memory.
 class GridPoints {
  public:
   // The grid outlives it.
@@ -76,11 +75,8 @@ class GridPoints {
   bool Interpolate(PixelsByInks& pixels, std::span<const std::uint8_t* const> planes, std::size_t count,
                    float* values, const std::stop_token& end) const;
 
-  // ---- the points that are to be there ahead ----
-  // Calculates them on all cores. `advance` is told how many of all are done; its false stops the work. Only
-  // before the first colour.
-  using Advance = std::function<bool(std::size_t done, std::size_t all)>;
-  bool CalculateAhead(const Advance& advance);
+  // ---- the points that files hold ----
+  // Calculates those that are missing.
   bool Complete() const;
   // When they are complete.
   std::vector<float> GetValuesAhead() const;

@@ -124,15 +124,7 @@ bool TProcLinkUnified::GrowsWithImages() { return HasGrowingTable(MakeGrid()); }
 
 std::shared_ptr<const LinkConverter> TProcLinkUnified::ComputeTables() {
   auto tables = MakeTables(MakeGrid(), nullptr);
-  if (!tables) return nullptr;
-  // A function of the host is asked when a colour needs it.
-  const auto advance = [this](std::size_t done, std::size_t all) {
-    constexpr int kTotal = 100;
-    return !GetProgress() || GetProgress()(nullptr, kTotal, static_cast<int>(kTotal * done / all)) == 0;
-  };
-  const bool grows = HasGrowingTable(tables->GetGrid()), isAskedLater = function_ || grows;
-  return (isAskedLater || tables->GetPoints().CalculateAhead(advance)) && Finish(*tables, grows) ? tables
-                                                                                                 : nullptr;
+  return tables && Finish(*tables, HasGrowingTable(tables->GetGrid())) ? tables : nullptr;
 }
 
 // What the tables print without is known by now.
@@ -163,26 +155,17 @@ bool TProcLinkUnified::HasGrowingTable(const UnifiedGrid& grid) const {
 
 bool TProcLinkUnified::Finish(UnifiedTables& tables, bool hasGrowingTable) {
   if (!AddCorrections(tables)) return false;
-  const TProcLinkPar& par = GetProcLinkPar();
-  const auto inks = tables.GetGrid().inksAhead;
-  if (par.isUserDefined || inks == 0 || inks > kMostInksOfProcessTable) return true;
-  if (hasGrowingTable) {
-    auto pipeline = GetPipelineForKnown();
-    if (!pipeline) return false;
-    TableLayout layout{.points = GetTablePoints(par, static_cast<int>(inks))};
-    const auto& channels = tables.GetGrid().channels;
-    layout.inputs.assign(channels.size(), kHeldAtNoInk);
-    for (std::size_t ink = 0; ink < inks; ++ink) layout.inputs[channels[ink]] = static_cast<int>(ink);
-    TProcLinkPar ofAmounts = par;
-    ofAmounts.encoding = {};
-    tables.UseProcessTable(std::make_unique<const GrowingTable>(ofAmounts, layout, std::move(pipeline)));
-    return true;
-  }
-  // Many inks bend between points. More of these cost little where a table of Labs tells them.
-  constexpr int kPointsToManyInks = 22;
-  int points = GetTablePoints(par, static_cast<int>(inks));
-  if (par.MayExchangeInks()) points = std::max(points, kPointsToManyInks);
-  tables.UseProcessTable(points);
+  if (!hasGrowingTable) return true;
+  auto pipeline = GetPipelineForKnown();
+  if (!pipeline) return false;
+  TProcLinkPar ofAmounts = GetProcLinkPar();
+  const UnifiedGrid& grid = tables.GetGrid();
+  TableLayout layout{.points = GetTablePoints(ofAmounts, static_cast<int>(grid.inksAhead))};
+  layout.inputs.assign(grid.channels.size(), kHeldAtNoInk);
+  for (std::size_t ink = 0; ink < grid.inksAhead; ++ink)
+    layout.inputs[grid.channels[ink]] = static_cast<int>(ink);
+  ofAmounts.encoding = {};
+  tables.UseProcessTable(std::make_unique<const GrowingTable>(ofAmounts, layout, std::move(pipeline)));
   return true;
 }
 

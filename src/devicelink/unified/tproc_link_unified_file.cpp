@@ -10,7 +10,7 @@
 #include "platform/streams/field_stream.h"
 #include "platform/text/messages.h"
 
-// The tables of a unified link as fields: the grid of the inks that are calculated ahead with the values of
+// The tables of a unified link as fields: the grid of the inks that come first with the values of
 // all their points, and for points of Lab the table from there to inks. Floats are little-endian.
 
 namespace {

@@ -166,7 +166,7 @@ bool UnifiedTables::ConvertSets(Block& block, const LinkPixels& chunk) const {
 }
 
 bool UnifiedTables::ConvertSet(Block& block, Set set, const LinkPixels& pixels) const {
-  if (set == 0 && usesProcessTable_ && !block.keepsLab) return PrintProcess(pixels);
+  if (set == 0 && processTable_ && !block.keepsLab) return PrintProcess(pixels);
   const auto outputs = std::span(block.outputs).first(settings_.outputs * pixels.count);
   if (!FindAmounts(block, set, {pixels.in, pixels.count}, outputs)) return false;
   SeparateAmounts(outputs.data(), static_cast<int>(settings_.outputs), pixels.count, pixels.out.data());
@@ -287,38 +287,20 @@ std::optional<std::vector<float>> UnifiedTables::ConvertAmounts(std::span<const 
 
 // ---- pixels without spot inks ----
 
-void UnifiedTables::UseProcessTable(int points) {
-  pointsOfProcess_ = settings_.labToProc ? points : 0;
-  usesProcessTable_ = MayUseProcessTable();
-}
-
 void UnifiedTables::UseProcessTable(std::unique_ptr<const GrowingTable> table) {
-  growingTable_ = std::move(table);
-  usesProcessTable_ = MayUseProcessTable();
+  const auto process = std::span(grid_.channels).first(grid_.inksAhead);
+  if (std::ranges::none_of(process, [&](int ink) { return solids_.Changes(ink); }))
+    processTable_ = std::move(table);
 }
 
-bool UnifiedTables::Prepare() const { return !growingTable_ || growingTable_->Begin(); }
+bool UnifiedTables::Prepare() const { return !processTable_ || processTable_->Begin(); }
 
 void UnifiedTables::GoOnWith(const KeptTables& kept) const {
-  if (usesProcessTable_ && growingTable_) growingTable_->GoOnWith(kept);
+  if (processTable_) processTable_->GoOnWith(kept);
 }
 
 void UnifiedTables::Keep() const {
-  if (growingTable_) growingTable_->Keep();
-}
-
-bool UnifiedTables::MayUseProcessTable() const {
-  const auto process = std::span(grid_.channels).first(grid_.inksAhead);
-  return !process.empty() && process.size() <= kMostInksOfProcessTable &&
-         std::ranges::none_of(process, [&](int ink) { return solids_.Changes(ink); });
-}
-
-const md_tetrab* UnifiedTables::GetProcessTable(const std::stop_token& end) const {
-  const auto* const table = processTable_.Get(end, [&] {
-    const auto print = [this](std::span<const std::uint8_t> colours) { return ConvertAmounts(colours); };
-    return MakeProcessTable(grid_, settings_.outputs, pointsOfProcess_, print);
-  });
-  return table ? table->get() : nullptr;
+  if (processTable_) processTable_->Keep();
 }
 
 bool UnifiedTables::PrintProcess(const LinkPixels& pixels) const {
@@ -326,8 +308,5 @@ bool UnifiedTables::PrintProcess(const LinkPixels& pixels) const {
   for (std::size_t ink = 0; ink < grid_.inksAhead; ++ink) inks.push_back(pixels.in[grid_.channels[ink]]);
   LinkPixels process = pixels;
   process.in = inks;
-  if (growingTable_) return growingTable_->Convert(process);
-  const md_tetrab* const table = GetProcessTable(pixels.GetEnd());
-  if (table) md_tetrab_interp(*table, inks.data(), 1, process.out.data(), 1, process.count);
-  return table != nullptr;
+  return processTable_->Convert(process);
 }

@@ -1,5 +1,14 @@
 #pragma once
 
+// The ways that a pixel can take through a unified link:
+// - Process inks alone: a table that grows with the images (GrowingTable).
+// - With spot inks: its Lab, then the inks that print this (LabToProcTable, or with black LabBlackTable).
+//   The Lab comes from products of what up to four process inks and six spot inks do (InkProducts), or from
+//   a table over all inks where process inks are more (LabsOfInks). Opaque spot inks, more of them and up to
+//   three alone go by points of a grid (GridPoints).
+// - Black nearly alone, and others that a little ink turns into quite other plates: points that hold inks.
+// - All pixels of a host's function: such points, too.
+
 #include <array>
 #include <cstddef>
 #include <cstdint>
@@ -21,7 +30,6 @@
 #include "devicelink/tproc_link_par.h"
 #include "devicelink/unified/grid_points.h"
 #include "devicelink/unified/labs_of_inks.h"
-#include "devicelink/unified/process_table.h"
 #include "devicelink/unified/udl_corrections.h"
 #include "platform/numeric/ink_products.h"
 #include "platform/numeric/lab_black_table.h"
@@ -49,9 +57,8 @@ struct InksOfLabAndBlack {
   FindByPoints findByPoints{};
 };
 
-// What a unified link converts images with. Labs of process inks under up to six spot inks are products of
-// what all of these do; each set of spot inks has its own, so that a pixel depends on its inks alone. Others
-// are interpolated between the points of a grid.
+// What a unified link converts images with. Each set of spot inks has products of its own, so that a pixel
+// depends on its inks alone.
 class UnifiedTables : public LinkConverter {
  public:
   struct Settings {
@@ -77,11 +84,7 @@ class UnifiedTables : public LinkConverter {
   // Before the first conversion.
   void SetCleaner(ColorCleaner cleaner) { cleaner_ = std::move(cleaner); }
   void SetSolidCorrection(UDLSolidCorrection solids) { solids_ = std::move(solids); }
-  // Images print process inks alone by a table, which is made with the first pixel that has no spot ink.
-  // Nothing happens where that table could not tell enough. Between Labs there is more to know than their
-  // grid holds: then it has so many points on each ink.
-  void UseProcessTable(int points);
-  // By one that grows with the images.
+  // By which images print process inks alone. Nothing happens where it could not tell enough.
   void UseProcessTable(std::unique_ptr<const GrowingTable> table);
 
   // Any number of colours, as amounts from 0 to 255 of the source's inks in its own order, to those of the
@@ -109,8 +112,6 @@ class UnifiedTables : public LinkConverter {
   void Clean(const Colours& colours, std::span<float> outputs) const;
   // Of process inks under a set of spot inks. Null where points tell more, and when the job ends.
   std::shared_ptr<const InkProducts> GetProducts(PixelsByInks::Set set, const std::stop_token& end) const;
-  bool MayUseProcessTable() const;
-  const md_tetrab* GetProcessTable(const std::stop_token& end) const;
 
   // The spot inks of each colour, and how it is told.
   std::span<const PixelsByInks::Run> FindSets(Block& block, const Colours& colours) const;
@@ -140,10 +141,7 @@ class UnifiedTables : public LinkConverter {
   UDLSolidCorrection solids_;
 
   mutable MadeOnce<std::shared_ptr<const LabToProcTable>> labToProc_;
-  int pointsOfProcess_ = 0;
-  bool usesProcessTable_ = false;
-  std::unique_ptr<const GrowingTable> growingTable_{};
-  mutable MadeOnce<std::unique_ptr<const md_tetrab>> processTable_;
+  std::unique_ptr<const GrowingTable> processTable_{};
 
   using Products = MadeOnce<std::unique_ptr<const InkProducts>>;
   // Not where process inks are too many, or points are no Labs.

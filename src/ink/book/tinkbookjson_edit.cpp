@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <nlohmann/json.hpp>
 
+#include "cloud/cloud_state.h"
 #include "ink/book/conversion_tables.h"
 #include "ink/book/events.h"
 #include "ink/book/ink_entry.h"
@@ -37,7 +38,8 @@ bool HaveSameSolid(const nlohmann::json& entry, const nlohmann::json& other) {
 }  // namespace
 
 ChangeOutcome TInkBookJson::RefuseProtected() const {
-  return IsWriteProtected() ? Refuse("is write-protected") : ChangeOutcome();
+  if (!IsWriteProtected()) return {};
+  return Refuse(GetInkBookType() == InkBookType::Cloud ? TQor::kMayNotEdit : "is write-protected");
 }
 
 ChangeOutcome TInkBookJson::Change(const std::function<ChangeOutcome()>& change) {

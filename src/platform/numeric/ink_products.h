@@ -52,7 +52,8 @@ class PrintedInks {
 // The Labs of process inks under spot inks. What spot inks do to light is nearly the same whatever lies
 // beneath: the square root of each value of XYZ is a sum of products, one factor for the process inks and one
 // for the spot inks. So two small tables know what one over all inks would need a hundred times their room
-// for: one for all process inks, one for all spot inks.
+// for: one for all process inks, one for all spot inks. That matters for noise over six and more inks, which
+// takes a thousand times as long without, and for photographs under many spot inks.
 class InkProducts {
  public:
   static constexpr int kMostProcessInks = 4, kMostSpotInks = 6;

@@ -579,7 +579,7 @@ TEST_F(UnifiedLinks, HandleUpToThirtyTwoInks) {
 // Solids that only the tables know, and few of their points.
 TEST_F(UnifiedLinks, CalculateForSingleColoursWhatTheseNeed) {
   const auto inks = GetSixInks(*library);
-  TProcLinkPar par = MakePar({.unified = true, .unifiedMode = TQor::UnifiedMode::DeviceValues});
+  TProcLinkPar par = MakePar();
   par.source = processes->MakeUnifiedProc(
       {.inks = {inks[4], inks[2], inks[0]}, .base = processes->MakeProc("ISOCoated_v2_eci.icc")});
   par.solids = {{1, 0.6, 0.8, 1}, {}, {}};
