@@ -301,7 +301,7 @@ std::string TellExchangedInks(std::span<const InkSetInk> inks, std::span<const I
     else if (again != known.end())
       tell(i, *again);
   }
-  return text.empty() ? text : text + ": columns or strips were exchanged.";
+  return text.empty() ? text : text + ": columns or strips were exchanged. Compare them with the chart.";
 }
 
 std::vector<std::shared_ptr<TInk>> LoadInks(TLibrary& library, const TCgats& table, InksOf of) {

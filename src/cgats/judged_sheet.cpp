@@ -67,9 +67,8 @@ std::string FindFault(const TCgats& sheet, const PatchModel& model, int black) {
 }
 
 // Two beside each other are seldom misread by chance: so a strip ends.
-bool AreFewSlips(std::span<const int> slips, std::size_t patches) {
-  constexpr std::size_t kPatchesForSlip = 40;
-  return slips.size() <= std::max<std::size_t>(1, patches / kPatchesForSlip) &&
+bool AreFewSlips(std::span<const int> slips, std::size_t patches, std::size_t patchesForSlip) {
+  return slips.size() <= std::max<std::size_t>(1, patches / patchesForSlip) &&
          std::ranges::adjacent_find(slips, [](int row, int next) { return next == row + 1; }) == slips.end();
 }
 
@@ -96,6 +95,6 @@ std::string TellSlips(std::span<const int> rows) {
 
 std::string TellMisreadRows(std::span<const int> rows, std::size_t patches) {
   if (AreFewSlips(rows, patches) || ScatteredValues::kPointsForSlip * rows.size() >= patches)
-    return "The colours don't follow the amounts of ink: they belong to another chart.";
+    return kOfOtherChart;
   return TellRows(rows) + " were misread, for they contradict the patches around. Measure them again.";
 }

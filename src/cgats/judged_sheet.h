@@ -22,7 +22,7 @@ JudgedSheet JudgeSheet(const TCgats& chart, const TCgats& printed, int black);
 std::string FindFault(const TCgats& sheet, const PatchModel& model, int black);
 
 // Sheets with more slips are measured again.
-bool AreFewSlips(std::span<const int> slips, std::size_t patches);
+bool AreFewSlips(std::span<const int> slips, std::size_t patches, std::size_t patchesForSlip = 40);
 
 // What hosts hear of rows, which they count from 1: "Rows 3, 7 to 12 and 20".
 std::string TellRows(std::span<const int> rows);
@@ -31,4 +31,9 @@ std::string TellSlips(std::span<const int> rows);
 // Of more of them.
 std::string TellMisreadRows(std::span<const int> rows, std::size_t patches);
 constexpr const char* kReadFromOtherEnd =
-    "The sheet was read from its other end: the colours fit the patches in reverse order.";
+    "The sheet was read from its other end: the colours fit the patches in reverse order. Turn it and "
+    "measure "
+    "it again.";
+constexpr const char* kOfOtherChart =
+    "The colours don't follow the amounts of ink: they belong to another chart or press, or lie in another "
+    "order. Hand over the chart of this press in the order printed.";

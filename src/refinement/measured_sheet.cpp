@@ -1,8 +1,5 @@
 #include "refinement/measured_sheet.h"
 
-#include <algorithm>
-#include <cmath>
-
 #include "cgats/judged_sheet.h"
 #include "platform/numeric/geometry.h"
 #include "platform/numeric/scattered_values.h"
@@ -18,19 +15,6 @@ LabColour GetDifference(const MeasuredPatch& patch) {
 
 double Distance(const LabColour& a, const LabColour& b) {
   return vect_distance(a.data(), b.data(), a.size());
-}
-
-// Of most patches from what is expected when the sheet was read the right way, or from its other end.
-enum class End { first, last };
-double GetUsualDifference(std::span<const MeasuredPatch> patches, End end) {
-  std::vector<double> differences;
-  for (std::size_t i = 0; i < patches.size(); ++i) {
-    const LabColour& read = patches[end == End::first ? i : patches.size() - 1 - i].measured;
-    differences.push_back(Distance(read, patches[i].expected));
-  }
-  const auto middle = differences.begin() + std::ssize(differences) / 2;
-  std::ranges::nth_element(differences, middle);
-  return *middle;
 }
 
 }  // namespace
@@ -68,21 +52,10 @@ std::string TellOtherWhite(TProc& press, White expected, const LabColour& paper)
     return {};
   const double fromWhite = Distance(paper, kWhite), fromPaper = Distance(paper, asItIs);
   if (kClearly * fromWhite < fromPaper && expected == White::ofLight)
-    return "The colours were measured relative to the paper, and the press tells them as they are.";
+    return "The colours were measured relative to the paper, and the press tells them as they are. "
+           "Hand them over so.";
   if (kClearly * fromPaper < fromWhite && expected == White::ofPaper)
-    return "The colours were measured as they are, and the refinement takes them relative to the paper.";
+    return "The colours were measured as they are, and the refinement takes them relative to the "
+           "paper. Hand them over so.";
   return {};
-}
-
-std::string FindFaultOfSheet(std::span<const MeasuredPatch> patches) {
-  constexpr std::size_t kFewPatches = 20;  // don't tell of their press
-  constexpr double kBadDay = 10;
-  const JudgedPatches judged = JudgePatches(patches);
-  if (patches.size() < kFewPatches) return judged.fault;
-  const double off = GetUsualDifference(patches, End::first);
-  if (off < kBadDay) return judged.fault;
-  if (GetUsualDifference(patches, End::last) < kBadDay) return kReadFromOtherEnd;
-  return "The sheet belongs to another press, another paper or another chart: most colours are off by " +
-         std::to_string(std::lround(off)) +
-         " or more. Labs count as measured, or relative to the paper where the refinement was made so.";
 }

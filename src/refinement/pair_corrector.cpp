@@ -6,11 +6,11 @@
 #include <ranges>
 #include <utility>
 
+#include "cgats/judged_sheet.h"
 #include "library/tlibrary.h"
 #include "platform/numeric/finite.h"
 #include "platform/numeric/geometry.h"
 #include "platform/parallel/parallel_for.h"
-#include "refinement/measured_sheet.h"
 #include "refinement/press_model.h"
 
 using enum RefinementAction;
@@ -286,18 +286,20 @@ RefinementAction PairCorrector::RefineAlone(TRefinementPair& pair, int round) co
 
 // From the last print of each colour backwards. Those that were left out know no more when the others were
 // printed.
-std::optional<PressModel> PairCorrector::LearnPress(std::span<const TRefinementPair> pairs) const {
+std::optional<PressModel> PairCorrector::LearnPress(const Sheet& sheet, End end) const {
   constexpr std::size_t kMostPrints = 4;
   std::vector<PressModel::Print> prints;
   for (std::size_t before = 0; before < kMostPrints; ++before) {
-    PressModel::Print print(pairs.size());
-    for (std::size_t i = 0; i < pairs.size(); ++i) {
-      const auto& rounds = pairs[i].GetRounds();
-      if (!pairs[i].GetLast().measured || rounds.size() <= before) continue;
+    PressModel::Print print(sheet.size());
+    for (std::size_t row = 0; row < sheet.size(); ++row) {
+      const auto& rounds = sheet[row]->GetRounds();
+      if (rounds.size() <= before) continue;
       const RefinementRound& patch = rounds[rounds.size() - 1 - before];
+      const bool isTurned = before == 0 && end == End::last;
+      const auto& measured = isTurned ? sheet[sheet.size() - 1 - row]->GetLast().measured : patch.measured;
       // What follows from others is printed as these tell by then.
-      if (patch.measured && !patch.device.empty() && patch.action != Eclipsed)
-        print[i] = {Complement(patch.device), *patch.measured};
+      if (measured && !patch.device.empty() && patch.action != Eclipsed)
+        print[row] = {Complement(patch.device), *measured};
     }
     if (std::ranges::count_if(print, &std::optional<PressModel::Patch>::has_value) <
         PressModel::CountNeeded(settings_.process->GetNrInks()))
@@ -309,51 +311,78 @@ std::optional<PressModel> PairCorrector::LearnPress(std::span<const TRefinementP
   return PressModel(settings_.process->GetNrInks(), process, prints);
 }
 
-std::vector<int> PairCorrector::FindSlips(std::span<const TRefinementPair> pairs,
-                                          const std::optional<PressModel>& press) const {
-  if (press) return press->GetSlips();
-  std::vector<int> colours;
-  std::vector<MeasuredPatch> patches;
-  for (const TRefinementPair& pair : pairs)
-    if (const auto prints = GetPrints(pair); !prints.empty() && pair.GetLast().measured) {
-      colours.push_back(static_cast<int>(&pair - pairs.data()));
-      patches.push_back({prints[0].round->device, prints[0].predicted, *prints[0].round->measured});
-    }
-  std::vector<int> slips;
-  for (const int patch : JudgePatches(patches).slips) slips.push_back(colours[patch]);
-  return slips;
+namespace {
+
+std::vector<TRefinementPair*> GetSheet(std::span<TRefinementPair> pairs) {
+  std::vector<TRefinementPair*> sheet;
+  for (TRefinementPair& pair : pairs)
+    if (pair.GetLast().measured) sheet.push_back(&pair);
+  return sheet;
 }
 
-std::vector<int> PairCorrector::RefineTogether(std::span<TRefinementPair> pairs, int round) const {
-  const auto press = LearnPress(pairs);
-  const std::vector<int> slips = FindSlips(pairs, press);
+// A press prints the colours of its process, on other paper and with other gain and strength of each ink. As
+// these are known, a sheet bears more slips than one whose patches only judge each other.
+std::string FindFault(const PressModel& press, std::size_t patches) {
+  constexpr double kOtherInks = 10;  // in Lab
+  constexpr std::size_t kPatchesForSlip = 30;
+  if (press.GetUsualRest() > kOtherInks) return kOfOtherChart;
+  const std::vector<int>& slips = press.GetSlips();
+  return AreFewSlips(slips, patches, kPatchesForSlip) ? "" : TellMisreadRows(slips, patches);
+}
+
+}  // namespace
+
+JudgedPatches PairCorrector::Judge(const Sheet& sheet, const std::optional<PressModel>& press) const {
+  if (press) {
+    std::string fault = FindFault(*press, sheet.size());
+    if (!fault.empty() && FindFault(*LearnPress(sheet, End::last), sheet.size()).empty())
+      fault = kReadFromOtherEnd;
+    return {.slips = press->GetSlips(), .fault = std::move(fault)};
+  }
+  std::vector<MeasuredPatch> patches;
+  for (const TRefinementPair* pair : sheet) {
+    const RefinementRound& last = pair->GetLast();
+    patches.push_back({last.device, Predict(last.device).value_or(*last.measured), *last.measured});
+  }
+  return JudgePatches(patches);
+}
+
+JudgedPatches PairCorrector::RefineTogether(std::span<TRefinementPair> pairs, int round) const {
+  const Sheet sheet = GetSheet(pairs);
+  const auto press = LearnPress(sheet, End::first);
+  JudgedPatches judged = Judge(sheet, press);
+  if (!judged.fault.empty()) return judged;
   const auto refine = [&](int first, int end) {
-    for (int i = first; i < end; ++i) {
-      TRefinementPair& pair = pairs[i];
+    for (int row = first; row < end; ++row) {
+      TRefinementPair& pair = *sheet[row];
       const RefinementRound& last = pair.GetLast();
-      if (!last.measured) continue;
       if (settings_.rules.IsKept(pair.GetInput()))
         pair.KeepInput();
       else if (press && !last.isWithinTolerance && last.action != Eclipsed)
         RefineBy(*press, pair);
-      else if ((!press && std::ranges::binary_search(slips, i)) || RefineAlone(pair, round) == None)
+      else if ((!press && std::ranges::binary_search(judged.slips, row)) || RefineAlone(pair, round) == None)
         pair.AddIteration(Kept);
     }
     return 0;
   };
-  TQor::ParallelFor(refine, static_cast<int>(pairs.size()), 1);
-  return slips;
+  TQor::ParallelFor(refine, static_cast<int>(sheet.size()), 1);
+  return judged;
 }
 
-std::vector<int> PairCorrector::EvaluateTogether(std::span<TRefinementPair> pairs, std::span<const int> last,
-                                                 int round) const {
-  const std::vector<int> slips = FindSlips(pairs, LearnPress(pairs));
-  for (const int i : last)
-    if (std::ranges::binary_search(slips, i))
-      pairs[i].AddIteration(Kept);
+JudgedPatches PairCorrector::EvaluateTogether(std::span<TRefinementPair> pairs, std::span<const int> last,
+                                              int round) const {
+  const Sheet sheet = GetSheet(pairs);
+  JudgedPatches judged = Judge(sheet, LearnPress(sheet, End::first));
+  if (!judged.fault.empty()) return judged;
+  for (std::size_t row = 0; row < sheet.size(); ++row) {
+    TRefinementPair& pair = *sheet[row];
+    if (!std::ranges::binary_search(last, &pair - pairs.data())) continue;
+    if (std::ranges::binary_search(judged.slips, static_cast<int>(row)))
+      pair.AddIteration(Kept);
     else
-      EvaluatePair(pairs[i], LabColour(*pairs[i].GetLast().measured), round);
-  return slips;
+      EvaluatePair(pair, LabColour(*pair.GetLast().measured), round);
+  }
+  return judged;
 }
 
 // The first correction begins with as much of each ink as the job asks for, so that black, too, rises evenly

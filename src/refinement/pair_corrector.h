@@ -3,9 +3,11 @@
 #include <memory>
 #include <optional>
 #include <span>
+#include <vector>
 
 #include "process/tproc.h"
 #include "refinement/ink_search.h"
+#include "refinement/measured_sheet.h"
 #include "refinement/refinement_pair.h"
 
 class PressModel;
@@ -50,12 +52,11 @@ class PairCorrector {
   // Answers what the measurement asks for. It is decided with the others.
   RefinementAction Record(TRefinementPair& pair, const LabColour& measured) const;
   // What is printed next of all that were measured, by what they show together of the press. Too few for that
-  // are refined alone. Answers the numbers of those whose measurement the others contradict: it doesn't
-  // count.
-  std::vector<int> RefineTogether(std::span<TRefinementPair> pairs, int round) const;
+  // are refined alone. Slips are told by their place among these, and don't count. A fault changes nothing.
+  JudgedPatches RefineTogether(std::span<TRefinementPair> pairs, int round) const;
   // The same of the last print, without a new correction, for the colours with these numbers.
-  std::vector<int> EvaluateTogether(std::span<TRefinementPair> pairs, std::span<const int> last,
-                                    int round) const;
+  JudgedPatches EvaluateTogether(std::span<TRefinementPair> pairs, std::span<const int> last,
+                                 int round) const;
 
   const Settings& GetSettings() const { return settings_; }
 
@@ -74,10 +75,11 @@ class PairCorrector {
   static LabColour EstimatePrint(std::span<const Print> prints, const LabColour& predicted);
   RefinementAction RefineAlone(TRefinementPair& pair, int round) const;
 
-  // By the press, if enough colours tell of it. Of others, one that was measured so twice is as it is.
-  std::vector<int> FindSlips(std::span<const TRefinementPair> pairs,
-                             const std::optional<PressModel>& press) const;
-  std::optional<PressModel> LearnPress(std::span<const TRefinementPair> pairs) const;
+  using Sheet = std::vector<TRefinementPair*>;  // those that were measured
+  enum class End { first, last };               // from which the sheet was read
+  std::optional<PressModel> LearnPress(const Sheet& sheet, End end) const;
+  // By the press, if enough colours tell of it, or by the process.
+  JudgedPatches Judge(const Sheet& sheet, const std::optional<PressModel>& press) const;
   std::optional<InkSearch::Found> FindInks(const TRefinementPair& pair, const PressModel& press,
                                            const InkSearch::Prediction& print) const;
   void RefineBy(const PressModel& press, TRefinementPair& pair) const;

@@ -182,12 +182,13 @@ PressModel::Factors PressModel::Fit(const Print& print, Factors factors) const {
 // The later a print is, the more it counts.
 void PressModel::LearnRest(std::span<const Print> prints, std::span<const Factors> factors) {
   constexpr double kOfEarlierPrint = 0.5;
-  constexpr double kLeastSlip = 3;  // in Lab
-  constexpr ScatteredValues::Reach kLabs{30, 0.3};
-  constexpr int kMostPoints = 600;  // the rest is smooth
+  constexpr double kLeastSlip = 3;                // in Lab
+  constexpr ScatteredValues::Reach kLabs{30, 1};  // no process tells a press more exactly
+  constexpr int kMostPoints = 600;                // the rest is smooth
   std::vector<int> colours;
   std::vector<double> amounts, rests;
   std::vector<Vector3d> ofLast;
+  std::vector<double> sizes;
   for (std::size_t colour = 0; colour < prints[0].size(); ++colour) {
     Vector3d sum = Vector3d::Zero();
     Vector3d rest = sum;
@@ -205,10 +206,12 @@ void PressModel::LearnRest(std::span<const Print> prints, std::span<const Factor
     if (!last) continue;
     colours.push_back(static_cast<int>(colour));
     ofLast.push_back(rest);
+    sizes.push_back(rest.norm());
     amounts.insert(amounts.end(), last->amounts.begin(), last->amounts.end());
     for (const double value : sum) rests.push_back(value / weights);
   }
   if (rests.empty()) return;
+  usualRest_ = GetMedian(std::move(sizes));
   rest_.emplace(inks_, amounts, 3, rests, kLabs, kMostPoints);
   for (const int slip : rest_->GetSlips()) {
     LabColour usual;

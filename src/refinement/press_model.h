@@ -33,6 +33,8 @@ class PressModel {
 
   // The numbers of colours whose last print the others contradict. They don't count.
   const std::vector<int>& GetSlips() const { return slips_; }
+  // How far the last print is from what other paper and other amounts of ink explain, for most colours.
+  double GetUsualRest() const { return usualRest_; }
 
   // How far amounts lie outside of those that were printed, more than the most of an ink or less than the
   // least: the squares of all inks together.
@@ -61,4 +63,5 @@ class PressModel {
   std::vector<double> least_, most_;  // of each ink that was printed
   std::optional<ScatteredValues> rest_;
   std::vector<int> slips_;
+  double usualRest_ = 0;
 };

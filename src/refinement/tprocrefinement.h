@@ -166,12 +166,9 @@ class TProcRefinement : public TQorObj {
   bool IsFinalized() const;                           // what is measured next belongs to another print
   // Tells people, and answers false, when it can't be this print: then the colours print as before.
   bool EndLastPrint(std::string_view function);
-  // What the host hears of a sheet that can't be this print; else empty. Then it can be measured anew.
-  std::string FindFaultOfPrint();
-  void TakeBackMeasurements();
-  // By the rows of the sheet, which has the colours that were measured.
-  static void WarnOfSlips(std::string_view function, std::span<const TRefinementPair> measured,
-                          std::vector<int> slips);
+  // What the host hears when the paper has the colour that it has by the other white; else empty.
+  std::string TellOtherWhiteOfPrint() const;
+  void TakeBackMeasurements();  // they can be made anew
   // The same of ramps that belong to each other's inks.
   std::string FindExchangedInks(std::span<const InkRamp> ramps) const;
   bool HasColours() const { return pairs_.size() > basePairs_; }

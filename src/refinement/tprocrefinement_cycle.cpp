@@ -265,31 +265,25 @@ bool TProcRefinement::EndLastPrint(std::string_view function) {
     if (pairs_[i].IsDecidedForNow()) last.push_back(static_cast<int>(i));
     pairs_[i].TakeBackDecision();
   }
-  if (const std::string fault = FindFaultOfPrint(); !fault.empty()) {
+  JudgedPatches sheet{.fault = TellOtherWhiteOfPrint()};
+  if (sheet.fault.empty()) sheet = corrector->EvaluateTogether(pairs_, last, iteration_);
+  if (!sheet.fault.empty()) {
     TakeBackMeasurements();
-    Warn(function, "The last print doesn't count. " + fault);
+    Warn(function, "The last print doesn't count. " + sheet.fault);
     return false;
   }
-  const std::vector<TRefinementPair> measured = pairs_;
-  WarnOfSlips(function, measured, corrector->EvaluateTogether(pairs_, last, iteration_));
+  if (!sheet.slips.empty()) Warn(function, TellSlips(sheet.slips));
   return true;
 }
 
-std::string TProcRefinement::FindFaultOfPrint() {
-  const PairCorrector* const corrector = GetCorrector();
-  std::vector<MeasuredPatch> patches;
+std::string TProcRefinement::TellOtherWhiteOfPrint() const {
+  if (!linkName_.empty()) return {};
   for (const TRefinementPair& pair : pairs_) {
     const RefinementRound& last = pair.GetLast();
-    const auto expected = corrector && last.measured ? corrector->Predict(last.device) : std::nullopt;
-    if (!expected) continue;
-    patches.push_back({last.device, *expected, *last.measured});
-    const bool isPaper = std::ranges::all_of(last.device, [](double value) { return value == 1; });
-    if (const auto expectedWhite = isRelative_ ? White::ofPaper : White::ofLight;
-        isPaper && linkName_.empty())
-      if (std::string other = TellOtherWhite(*process_, expectedWhite, *last.measured); !other.empty())
-        return other;
+    if (last.measured && std::ranges::all_of(last.device, [](double value) { return value == 1; }))
+      return TellOtherWhite(*process_, isRelative_ ? White::ofPaper : White::ofLight, *last.measured);
   }
-  return FindFaultOfSheet(patches);
+  return {};
 }
 
 void TProcRefinement::TakeBackMeasurements() {
@@ -299,25 +293,19 @@ void TProcRefinement::TakeBackMeasurements() {
   for (TRefinementPair& pair : pairs_) pair.TakeBackMeasurement();
 }
 
-void TProcRefinement::WarnOfSlips(std::string_view function, std::span<const TRefinementPair> measured,
-                                  std::vector<int> slips) {
-  for (int& slip : slips)
-    slip = static_cast<int>(std::ranges::count_if(
-        measured.first(slip), [](const auto& pair) { return pair.GetLast().measured.has_value(); }));
-  if (!slips.empty()) Warn(function, TellSlips(slips));
-}
-
 int TProcRefinement::Iterate(int mode) {
   if (pairs_.empty()) return Refuse("Iterate", "No colour was measured.");
   if (!EndLastPrint("Iterate")) return -1;
-  if (const std::string fault = FindFaultOfPrint(); !fault.empty()) {
-    TakeBackMeasurements();
-    return Refuse("Iterate", fault);
-  }
   const std::vector<TRefinementPair> measured = pairs_;
-  std::vector<int> slips;
-  if (const PairCorrector* const corrector = GetCorrector())
-    slips = corrector->RefineTogether(pairs_, iteration_);
+  JudgedPatches sheet;
+  if (const PairCorrector* const corrector = GetCorrector()) {
+    sheet.fault = TellOtherWhiteOfPrint();
+    if (sheet.fault.empty()) sheet = corrector->RefineTogether(pairs_, iteration_);
+  }
+  if (!sheet.fault.empty()) {
+    TakeBackMeasurements();
+    return Refuse("Iterate", sheet.fault);
+  }
   if (what_.isGlobal) {
     std::vector<std::vector<std::uint8_t>> printed;
     for (const TRefinementPair& pair : pairs_) printed.push_back(pair.GetOutput());
@@ -336,7 +324,7 @@ int TProcRefinement::Iterate(int mode) {
         pair.SetEclipsedOutput(printed);
     }
   }
-  WarnOfSlips("Iterate", measured, std::move(slips));
+  if (!sheet.slips.empty()) Warn("Iterate", TellSlips(sheet.slips));
   WriteCycleLog();
   if (PrintsAsPrevious()) {
     const auto tones = std::make_shared<TProcRefinement>(

@@ -21,14 +21,16 @@ TEST(ExchangedInks, AreToldOnAnyBoard) {
                {kWhite, {kCyan, kMagentaOnBlue, kViolet}, ""},
                {kWhite,
                 {kMagenta, kCyan, kViolet},
-                "Cyan measures as Magenta, Magenta measures as Cyan: columns or strips were exchanged."},
+                "Cyan measures as Magenta, Magenta measures as Cyan: columns or strips were exchanged. "
+                "Compare them with the chart."},
                {kWhite,
                 {kCyan, kVioletAgain, kViolet},
-                "Magenta measures as Violet: columns or strips were exchanged."},
+                "Magenta measures as Violet: columns or strips were exchanged. Compare them with the chart."},
                {kYellow, {kCyanOnYellow, kMagentaOnYellow, kVioletOnYellow}, ""},
                {kYellow,
                 {kMagentaOnYellow, kCyanOnYellow, kVioletOnYellow},
-                "Cyan measures as Magenta, Magenta measures as Cyan: columns or strips were exchanged."}};
+                "Cyan measures as Magenta, Magenta measures as Cyan: columns or strips were exchanged. "
+                "Compare them with the chart."}};
   for (const auto& [paper, solids, told] : cases)
     EXPECT_EQ(TellExchangedInks(kInks, GetUsualLooks(kInks), {paper, solids}), told);
 }
