@@ -31,9 +31,8 @@ std::string TellSlips(std::span<const int> rows);
 // Of more of them.
 std::string TellMisreadRows(std::span<const int> rows, std::size_t patches);
 constexpr const char* kReadFromOtherEnd =
-    "The sheet was read from its other end: the colours fit the patches in reverse order. Turn it and "
-    "measure "
-    "it again.";
+    "The sheet was read from its other end: the colours fit the patches in reverse order. "
+    "Turn it and measure it again.";
 constexpr const char* kOfOtherChart =
     "The colours don't follow the amounts of ink: they belong to another chart or press, or lie in another "
     "order. Hand over the chart of this press in the order printed.";
