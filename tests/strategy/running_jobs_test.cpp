@@ -3,14 +3,17 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <atomic>
 #include <chrono>
 #include <functional>
 #include <future>
+#include <random>
 #include <thread>
 
 #include "strategy/strategies.h"
 #include "tqor/ink_modification.h"
+#include "tqor/inkdatabase.h"
 #include "tqor/process.h"
 #include "tqor/strategy.h"
 #include "tqor/strategy_inks.h"
@@ -431,17 +434,18 @@ TEST_F(RunningJobs, ConvertNothingForThreadsThatMayMeanAnotherOne) {
   elsewhere([&] { EXPECT_FALSE(Convert(day, 4).empty()); });
 }
 
-// Without tables, a page of so many samples takes minutes.
+// On a measured press, and without tables, a page of so many colours takes seconds on any machine.
 TEST_F(RunningJobs, StopWhenAnotherThreadEndsThem) {
   using Clock = std::chrono::steady_clock;
-  constexpr int kPage = 20'000'000;
-  const Strategy day = TQor_ColTransfDBNew(library.handle, "Day");
+  constexpr int kPage = 5'000'000;
+  const Strategy day = library.New(kCoated, "Sample press");
   ASSERT_EQ(TQor_ColTransfInitConvert(day, inks, nullptr, 1, 0, 255, 1, 0, 255, 0, 0, {}, {}, nullptr,
                                       nullptr, nullptr, true),
             0);
-  const Bytes in(kPage, 100);
-  Bytes printed(kPage);
-  const std::vector<const std::uint8_t*> planes(4, in.data());
+  // Neighbours differ: a job keeps what it has found for the last colour.
+  Bytes in(4 * kPage), printed(kPage);
+  std::ranges::generate(in, std::minstd_rand());
+  const std::vector<const std::uint8_t*> planes{&in[0], &in[kPage], &in[2 * kPage], &in[3 * kPage]};
   const std::vector<std::uint8_t*> out(4, printed.data());
   std::promise<void> begins;
   auto converted = std::async(std::launch::async, [&] {
@@ -454,25 +458,24 @@ TEST_F(RunningJobs, StopWhenAnotherThreadEndsThem) {
   const auto end = Clock::now();
   EXPECT_EQ(TQor_ColTransfEndConvert(day, false), 0);
   EXPECT_EQ(converted.get(), -1);
-  EXPECT_LT(Clock::now() - end, std::chrono::seconds(1));  // a tenth of that on a machine that is free
+  EXPECT_LT(Clock::now() - end, std::chrono::seconds(1));  // a hundredth of that on a machine that is free
 }
 
-// What spot inks print over each other is calculated when a pixel first has them.
+// What spot inks print over each other is calculated when a pixel first has them. Here nearly every pixel has
+// others.
 TEST_F(RunningJobs, StopWhileTheyMakeTablesOfSpotInks) {
   using Clock = std::chrono::steady_clock;
   constexpr int kPage = 20'000;
   std::vector<InkHandle> job = inks;
-  for (const char* const name : {"Orange", "Green", "Red", "Blue", "Violet"})
-    job.push_back(library.Ink("ClassicColors", name));
-  // Every two inks meet somewhere, and that takes a table for each pair.
+  for (const char* const book : {"ClassicColors", "pms1000c"})
+    for (const TQor::InkInfo& ink : TIDB_GetInksInBook(library.handle, book))
+      job.push_back(library.Ink(book, ink.GetInkName()));
   const std::size_t count = job.size();
   Bytes in(count * kPage);
-  for (std::size_t ink = 0; ink < count; ++ink)
-    for (std::size_t pixel = 0; pixel < kPage; ++pixel)
-      if (pixel % count == ink || pixel / count % count == ink)
-        in[ink * kPage + pixel] = static_cast<std::uint8_t>(pixel * pixel / 7);
+  std::mt19937 random(1);
+  for (std::uint8_t& ink : in) ink = static_cast<std::uint8_t>(random() % 2 ? random() : 0);
   for (const auto type : {TQor::ColTransfType::Classic, TQor::ColTransfType::Proof}) {
-    const Strategy strategy = library.New(kCoated, kUncoated, type);
+    const Strategy strategy = library.New(kCoated, "Sample press", type);
     ASSERT_TRUE(strategy);
     ASSERT_EQ(Begin(strategy, job), 0);
     std::vector<const std::uint8_t*> planes;
@@ -483,11 +486,10 @@ TEST_F(RunningJobs, StopWhileTheyMakeTablesOfSpotInks) {
     auto converted = std::async(std::launch::async, [&] {
       return TQor_ColTransfConvert(strategy, planes.data(), out.data(), kPage, 1, 1);
     });
-    // A machine with other work may be through before this thread goes on.
-    const bool isOver = converted.wait_for(std::chrono::milliseconds(10)) == std::future_status::ready;
+    EXPECT_EQ(converted.wait_for(std::chrono::milliseconds(50)), std::future_status::timeout);
     const auto end = Clock::now();
     EXPECT_EQ(TQor_ColTransfEndConvert(strategy, false), 0);
-    EXPECT_EQ(converted.get(), isOver ? 0 : -1) << static_cast<int>(type);
+    EXPECT_EQ(converted.get(), -1) << static_cast<int>(type);
     EXPECT_LT(Clock::now() - end, std::chrono::seconds(1)) << static_cast<int>(type);
   }
 }
