@@ -38,8 +38,9 @@ bool AreFinite(const TCgats& chart) {
   return true;
 }
 
-double SpeedBetween(const Tone& a, const Tone& b) {
-  return (b.strength - a.strength) / (b.amount - a.amount);
+// The strength on the line through two tones.
+double GoOn(const Tone& far, const Tone& near, double amount) {
+  return near.strength + (near.strength - far.strength) * (amount - near.amount) / (near.amount - far.amount);
 }
 
 }  // namespace
@@ -91,17 +92,15 @@ std::optional<Ramps> ReadRamps(const TCgats& chart, int inkCount, double step) {
   return ramps;
 }
 
-// Inks gain less and less, and lose colour no faster than they gained it.
+// Inks gain less and less: each tone lies below the lines that lead to it from both sides, and the last but
+// one below the last.
 double TellMost(std::span<const Tone> tones, std::size_t unknown) {
   const double amount = tones[unknown].amount;
-  const Tone& before = tones[unknown - 1];
-  double gain = SpeedBetween(tones[unknown - 2], before);
-  if (unknown > 2) gain = std::min(gain, SpeedBetween(tones[unknown - 3], tones[unknown - 2]));
-  double most = before.strength + gain * (amount - before.amount);
-  if (unknown + 1 == tones.size()) return most;
-  const Tone& after = tones[unknown + 1];
-  most = std::min(most, after.strength + std::abs(gain) * (after.amount - amount));
+  double most = INFINITY;
+  if (unknown >= 2) most = GoOn(tones[unknown - 2], tones[unknown - 1], amount);
   if (unknown + 2 < tones.size())
-    most = std::min(most, after.strength - SpeedBetween(after, tones[unknown + 2]) * (after.amount - amount));
+    most = std::min(most, GoOn(tones[unknown + 2], tones[unknown + 1], amount));
+  else if (unknown + 1 < tones.size())
+    most = std::min(most, tones[unknown + 1].strength);
   return most;
 }

@@ -27,7 +27,7 @@ struct Tone {
   double amount, strength;
   bool isSure = false;  // two patches or sheets tell it; otherwise it may have been misread
 };
-// The most that the others allow of one of these, in rising order, which has two before it.
+// The most that the others allow of one of three or more, in rising order.
 double TellMost(std::span<const Tone> tones, std::size_t unknown);
 
 // The number of the ink that a patch prints alone, and -1 for paper. Nothing for several inks.

@@ -19,30 +19,21 @@ double StrengthAt(std::span<const Tone> tones, double amount) {
 }  // namespace
 
 Tone FindInkEnd(std::span<const Tone> tones) {
-  constexpr double kInvisible = 1;
-  constexpr int kSteps = 10;  // between two tones
+  constexpr double kWorth = 0.1;  // strength that a percent of ink has to bring: hardly seen for ten of them
   std::vector<Tones> readings(1, Tones(tones.begin(), tones.end()));
   for (std::size_t i = 2; i < tones.size(); ++i)
     if (!tones[i].isSure) readings.emplace_back(readings[0])[i].strength = TellMost(tones, i);
-  const auto getLoss = [&](double amount) {
-    double most = 0;
+  const auto getCost = [&](double amount) {
+    double lost = 0;
     for (const Tones& reading : readings)
-      most = std::max(most,
+      lost = std::max(lost,
                       std::ranges::max(reading, {}, &Tone::strength).strength - StrengthAt(reading, amount));
-    return most;
+    return lost + kWorth * amount;
   };
-  double end = tones.back().amount, least = getLoss(end) - kInvisible;
-  for (std::size_t i = 0; i + 1 < tones.size(); ++i)
-    for (int step = 0; step < kSteps; ++step) {
-      const double amount = std::lerp(tones[i].amount, tones[i + 1].amount, step / double{kSteps});
-      if (const double loss = getLoss(amount); loss < least) least = loss, end = amount;
-    }
-  double low = StrengthAt(readings[0], end), high = low;
-  for (const Tones& reading : readings) {
-    const double strength = StrengthAt(reading, end);
-    low = std::min(low, strength), high = std::max(high, strength);
-  }
-  return {end, high - low < kInvisible ? StrengthAt(readings[0], end) : (low + high) / 2};
+  double end = tones.back().amount, least = getCost(end);
+  for (double amount = end - 1; amount >= tones.front().amount; --amount)
+    if (const double cost = getCost(amount); cost < least) least = cost, end = amount;
+  return {end, StrengthAt(tones, end)};
 }
 
 std::vector<Tone> JoinTones(std::span<const Tone> tones, std::span<const Tone> others) {

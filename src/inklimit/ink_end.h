@@ -5,8 +5,8 @@
 
 #include "cgats/ramps.h"
 
-// Where an ink is strongest, out of its tones in rising order. Where one misread tone would move the end, it
-// lies where it costs least, whether the tone counts or not.
+// Where an ink is as strong as it gets, but for what nobody sees, out of its tones in rising order. Any one
+// that isn't sure may have been misread: the end lies where little colour is lost then.
 Tone FindInkEnd(std::span<const Tone> tones);
 
 // With another sheet that the press has printed: each tone that isn't sure counts as the middle one of what

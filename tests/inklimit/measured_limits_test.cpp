@@ -49,6 +49,29 @@ TEST_F(MeasuredLimits, InksEndWhereTheyAreStrongest) {
   }
 }
 
+// As on many inkjet presses, which bring ink without colour from there on.
+TEST_F(MeasuredLimits, InksEndWhereTheirColourDoes) {
+  const struct {
+    const char* board;
+    Press::Settings settings;
+  } boards[] = {{"white", {.gain = 0.15}}, {"brown", {.gain = 0.1, .paper = 0.35, .brown = 0.85}}};
+  for (const auto& [board, settings] : boards)
+    for (const double full : {60, 70, 80, 100})
+      for (const int step : {10, 5, 2})
+        for (const double noise : {0.0, 0.2}) {
+          Patches patches, printed;
+          for (int ink = 0; ink < 4; ++ink)
+            for (int percent = 0; percent <= 100; percent += step) {
+              patches.emplace_back(4, 0.0)[ink] = percent;
+              printed.emplace_back(4, 0.0)[ink] = std::min(100.0, 100 * percent / full);
+            }
+          auto sheet = Measure(Press("cmyk", settings), printed, {.noise = noise});
+          sheet.device = patches;
+          for (const double limit : FindSingleLimits(*ReadRamps(TCgats(sheet), 4)))
+            EXPECT_NEAR(100 * limit, full, full == 100 ? 0 : 5) << board << ' ' << step << ' ' << noise;
+        }
+}
+
 // Near the end of an ink a patch that was read as the next one looks like an ink that loses colour there.
 TEST_F(MeasuredLimits, NoSinglePatchMovesTheEndOfAnInk) {
   const auto chart = LoadRampChart(*library_->Get(), InkSet::CMYK, RampChart::singleInks);
@@ -57,6 +80,8 @@ TEST_F(MeasuredLimits, NoSinglePatchMovesTheEndOfAnInk) {
     patches.emplace_back(chart->GetCoordinates(row).begin(), chart->GetCoordinates(row).end());
   const auto solid = std::ranges::find(patches, std::vector<double>{0, 0, 0, 100}) - patches.begin();
   for (const double mostBlack : {1.0, 0.97, 0.93, 0.9, 0.85, 0.8}) {
+    // Black that loses much before its solid may then look as if it had its full colour from a tint on.
+    const double seen = mostBlack < 0.9 ? 4 : 1;
     const Press press("cmyk", {.gain = 0.15, .mostOfInk = {{'k', mostBlack}}});
     const auto right = Measure(press, patches, {.noise = 0.3});
     const auto getLightness = [&](const TCgats::Lists& sheet) {
@@ -68,7 +93,7 @@ TEST_F(MeasuredLimits, NoSinglePatchMovesTheEndOfAnInk) {
         if (from < 0) continue;
         auto sheet = right;
         sheet.lab[solid - row] = right.lab[solid - from];
-        EXPECT_NEAR(getLightness(sheet), getLightness(right), 2.5) << mostBlack << ' ' << row << ' ' << from;
+        EXPECT_NEAR(getLightness(sheet), getLightness(right), seen) << mostBlack << ' ' << row << ' ' << from;
       }
   }
 }
