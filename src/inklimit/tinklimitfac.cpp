@@ -10,6 +10,7 @@
 #include "platform/files/library_files.h"
 #include "platform/parallel/parallel_for.h"
 #include "platform/text/fold.h"
+#include "platform/text/messages.h"
 #include "platform/text/names.h"
 
 namespace {
@@ -184,8 +185,8 @@ bool TInkLimitFac::SaveInkLimit(TInkLimit& inkLimit, std::string_view name) {
   // What a download left that was cut off is no part of a new one.
   if (!FindFile(name)) state.SetRecord(nullptr);
   if (!state.MayEdit()) {
-    ILLogError("TInkLimitFac::SaveInkLimit - %s is shared, and the user has no right to edit it",
-               std::string(name));
+    error_mess_fl("TInkLimitFac::SaveInkLimit : The ink limitation " + std::string(name) + ' ' +
+                  TQor::kMayNotEdit);
     return false;
   }
   // The change of a shared one is noted first: a program that is killed then loses nothing to a download.

@@ -383,11 +383,9 @@ TEST_F(SharedKinds, AreEditedByThoseWhoMayAndOneAtATime) {
     TQor_TakeMessages();
     EXPECT_FALSE(Save(there, kind, kSecond));
     const std::string messages = TQor_TakeMessages();
-    // Ink limitations tell theirs to a log of their own.
     for (const char* const call :
          {"TQor_HaveEditRightsForCloudColorObjects", "TQor_CachedCloudColorObjectSetHasEditRights"})
-      EXPECT_TRUE(messages.find(call) != messages.npos || kind.type == ColorObjectType::InkLimitation)
-          << messages;
+      EXPECT_NE(messages.find(call), messages.npos) << messages;
     EXPECT_EQ(Read(there, kind), kFirst);
     EXPECT_FALSE(HasLocalChanges(there, kind));
     EXPECT_TRUE(AllowEdits(there, kind));
