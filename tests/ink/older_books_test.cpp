@@ -1,13 +1,13 @@
+#include <fcntl.h>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 #include <signal.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
-#include <random>
+#include <cstdio>
 #include <set>
 #include <sstream>
-#include <thread>
 
 #include "colourdb/cdb_data.h"
 #include "ink/book/tinkbookrdb.h"
@@ -21,6 +21,8 @@ using TQor::InkBookType;
 using Existing = TInkBook::Existing;
 
 namespace {
+
+int renamesBeforeKill = -1;  // of this program; negative when it lives on
 
 // A library whose inks lie in the files of older programs.
 class OlderInkBooks : public testing::Test {
@@ -54,6 +56,13 @@ class OlderInkBooks : public testing::Test {
 };
 
 }  // namespace
+
+// Takes the place of the system's in this program: between two of them lies every state of files that belong
+// together.
+int rename(const char* from, const char* to) noexcept {
+  if (renamesBeforeKill >= 0 && renamesBeforeKill-- == 0) kill(getpid(), SIGKILL);
+  return renameat(AT_FDCWD, from, AT_FDCWD, to);
+}
 
 TEST_F(OlderInkBooks, AreFoundListedAndChangedLikeAnyOther) {
   EXPECT_EQ(TIDB_CreateInkBook(handle, "Shared", "", 1, 1, 1, InkBookType::UsedToBeCloud, false, ""), -1);
@@ -327,31 +336,30 @@ TEST_F(OlderInkBooks, AreThereForProgramsThatUsedThemWhenAnotherOneMigratesThem)
 
 // A book that was migrated when its program was killed is the old or the new one, and can be migrated then.
 TEST_F(OlderInkBooks, AreThereWhenAProgramIsKilledWhileItMigratesThem) {
-  std::mt19937 random(std::random_device{}());
   std::set<bool> isMigrated;
-  using namespace std::chrono_literals;
-  std::chrono::microseconds wait = 10ms;  // comes near to what a migration takes on this machine
-  constexpr int kRounds = 20, kMostRounds = 100;
-  for (int round = 0; round < kRounds || (round < kMostRounds && isMigrated.size() < 2); ++round) {
-    const std::string name = "Book " + std::to_string(round);
-    MakeBook(name.c_str());
-    const pid_t program = fork();
-    if (program == 0) {
-      std::string error;
-      TInkDatabase::Create(handle->Get())->MigrateBook(name, error);
-      _exit(0);
+  for (const bool isFirstJsonBook : {true, false}) {
+    int result = 0;
+    for (int renames = 0; renames == 0 || WIFSIGNALED(result); ++renames) {
+      SCOPED_TRACE(renames);
+      if (isFirstJsonBook)
+        for (const char* const list : {"inkbooks.json", "inkbooks.bck"})
+          fs::remove(tree.root / "w/idb" / list);
+      MakeBook("Spots");
+      if (fork() == 0) {
+        renamesBeforeKill = renames;
+        std::string error;
+        _exit(TInkDatabase::Create(handle->Get())->MigrateBook("Spots", error) ? 0 : 1);
+      }
+      wait(&result);
+      inks->Synchronize();
+      const InkHandle ink = inks->NewInkByName("Spots", "Blue");
+      ASSERT_TRUE(ink && ink->GetRealInk());
+      isMigrated.insert(inks->BookUsesNewFileFormat("Spots"));
+      ASSERT_TRUE(Migrate("Spots"));
+      ASSERT_TRUE(inks->NewInkByName("Spots", "Blue")->IsSameInk(*ink));
+      ASSERT_EQ(TIDB_RemoveBook(handle, "Spots", true), 0);
     }
-    std::this_thread::sleep_for(wait * static_cast<int>(random() % 200) / 100);
-    kill(program, SIGKILL);
-    waitpid(program, nullptr, 0);
-    inks->Synchronize();
-    const InkHandle ink = inks->NewInkByName(name, "Blue");
-    ASSERT_TRUE(ink && ink->GetRealInk()) << name;
-    const bool wasInTime = inks->BookUsesNewFileFormat(name);
-    isMigrated.insert(wasInTime);
-    wait = wasInTime ? wait * 2 / 3 : std::min(wait * 3 / 2 + 1us, std::chrono::microseconds(300'000));
-    ASSERT_TRUE(Migrate(name));
-    ASSERT_TRUE(inks->NewInkByName(name, "Blue")->IsSameInk(*ink));
+    EXPECT_EQ(result, 0);
   }
   EXPECT_EQ(isMigrated.size(), 2u);
 }

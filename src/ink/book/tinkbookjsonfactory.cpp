@@ -260,6 +260,7 @@ ChangeOutcome TInkBookJsonFactory::WriteBookDocument(const Json& bookDocument, i
 
 void TInkBookJsonFactory::ListIfStored(std::string_view name) {
   if (FindBook(name)) return;
+  InkBookFiles::FinishAll(GetLibrary());
   if (const auto stored = ReadBookDocument(name, kWritable)) ListStored(*stored, kWritable);
 }
 

@@ -98,13 +98,12 @@ bool TInkDatabase::MigrateBook(std::string_view name, std::string& error) {
   TLibrary::RemoveDirectoryTree(begun);
   std::string reason = "The folder " + Ostrel::ToUTF8String(begun) + " cannot be made.";
   const auto copy = MakeFolder(begun) ? CopyAsJsonBook(*book, reason) : nullptr;
-  const ChangeOutcome stored = copy ? copy->Flush() : ChangeOutcome();
-  const bool isStored = copy && stored;
-  if (!stored) reason = stored.WhyNot();
-  if (!isStored || !book->MoveFiles(begun)) {
-    if (isStored) jsonBooks->RemoveBook(bookName);
+  const ChangeOutcome stored = copy ? copy->Flush() : ChangeOutcome::Refused(reason);
+  if (!stored || !book->MoveFiles(begun)) {
+    if (stored) jsonBooks->RemoveBook(bookName);
     TLibrary::RemoveDirectoryTree(begun);
-    return fail(isStored ? "the old files cannot be moved" : "the new book cannot be stored. " + reason);
+    return fail(stored ? "the old files cannot be moved"
+                       : "the new book cannot be stored. " + stored.WhyNot());
   }
   TLibrary::RemoveDirectoryTree(backup);
   fs::rename(begun, backup, failure);
