@@ -262,7 +262,7 @@ struct Overprint::Printer::State {
       : made(overprint), light(overprint.light), bare{overprint.ground}, steps(made.inks.size()) {}
 
   // The spectral inks. Others are left out.
-  const Sheet& Print(std::span<const double> device, std::span<const XYZ> ofPress = {});
+  const Sheet& Print(std::span<const double> device, std::span<const Spectrum> ofPress = {});
   // All inks, as XYZ. Nothing where the bare substrate or a spectrum tells the colour.
   std::optional<XYZ> Mix(std::span<const double> device);
   // Inks without a spectrum mostly lie on the same sheet.
@@ -281,7 +281,7 @@ struct Overprint::Printer::State {
       Sheet sheet;
     };
     double free = -1;
-    XYZ change{};  // of an ink of a press
+    Spectrum filter{};  // of inks of a press
     std::unique_ptr<Printed> printed{};
     const Sheet* after = nullptr;    // its sheet, or the one before it when the ink is left out
     TRealInk::PaperBeneath paper{};  // after it
@@ -299,10 +299,7 @@ void Overprint::Printer::State::Print(const Prepared::Ink& ink, const Sheet& on,
   sheet = on;
   step.after = &sheet;
   if (ink.isOfPress) {
-    XYZ xyz;
-    light.GetXYZ(on.printed, xyz);
-    std::ranges::transform(xyz, step.change, xyz.begin(), std::multiplies());
-    light.CalculateMatchingSpectrum(xyz, on.printed, sheet.printed);
+    std::ranges::transform(on.printed, step.filter, sheet.printed.begin(), std::multiplies());
     sheet.dots = 0;
     sheet.own += static_cast<int>(std::lround(kFullLevel * (1 - step.free)));
     step.paper.Cover(step.free, 0);
@@ -324,7 +321,7 @@ void Overprint::Printer::State::Print(const Prepared::Ink& ink, const Sheet& on,
 }
 
 const TPrintingTechnique::Sheet& Overprint::Printer::State::Print(std::span<const double> device,
-                                                                  std::span<const XYZ> ofPress) {
+                                                                  std::span<const Spectrum> ofPress) {
   const Sheet* sheet = &bare;
   TRealInk::PaperBeneath paper = made.paper;
   bool isAsBefore = true;
@@ -332,16 +329,11 @@ const TPrintingTechnique::Sheet& Overprint::Printer::State::Print(std::span<cons
     const Prepared::Ink& ink = made.inks[i];
     const double free = ink.isSpectral ? device[i] : 1;
     Step& step = steps[i];
-    XYZ change{};
-    if (ink.isOfPress) {
-      change = ofPress.front();
-      ofPress = ofPress.subspan(1);
-    }
-    isAsBefore = isAsBefore && free == step.free && change == step.change;
+    isAsBefore = isAsBefore && free == step.free && !(ink.isOfPress && ofPress.front() != step.filter);
     if (!isAsBefore) {
       lastSeen = nullptr;
       step.free = free;
-      step.change = change;
+      if (ink.isOfPress) step.filter = ofPress.front();
       step.after = sheet;
       step.paper = paper;
       if (free != 1) {
@@ -349,6 +341,7 @@ const TPrintingTechnique::Sheet& Overprint::Printer::State::Print(std::span<cons
         Print(ink, *sheet, step);
       }
     }
+    if (ink.isOfPress) ofPress = ofPress.subspan(1);
     sheet = step.after;
     paper = step.paper;
   }
@@ -409,12 +402,12 @@ Overprint::Printer::Printer(const Overprint& overprint, const TIlluminant* illum
 Overprint::Printer::~Printer() = default;
 
 void Overprint::Printer::Print(std::span<const double> device, Spectrum& printed,
-                               std::span<const XYZ> ofPress) {
+                               std::span<const Spectrum> ofPress) {
   printed = state_->Print(device, ofPress).printed;
 }
 
 void Overprint::Printer::PrintXYZ(std::span<const double> device, ColorOut xyz,
-                                  std::span<const XYZ> ofPress) {
+                                  std::span<const Spectrum> ofPress) {
   const Prepared& made = state_->made;
   if (const auto mixed = state_->Mix(device))
     std::ranges::copy(*mixed, xyz.begin());

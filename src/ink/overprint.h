@@ -1,6 +1,5 @@
 #pragma once
 
-#include <array>
 #include <memory>
 #include <span>
 #include <vector>
@@ -38,14 +37,13 @@ class Overprint {
   // Prints many colours on one thread, and remembers tints that return. The overprint outlives it.
   class Printer {
    public:
-    using XYZ = std::array<double, 3>;
     // For eyes in a light: those of the library where they are null, or not all is spectral.
     explicit Printer(const Overprint& overprint, const TIlluminant* illuminant = nullptr,
                      const TObserver* observer = nullptr);
     ~Printer();
-    // For each null ink there is what its press multiplies the XYZ by, in the smoothest way.
-    void Print(std::span<const double> device, Spectrum& printed, std::span<const XYZ> ofPress = {});
-    void PrintXYZ(std::span<const double> device, ColorOut xyz, std::span<const XYZ> ofPress = {});
+    // For each null ink there is the share of the light that those of its press let pass.
+    void Print(std::span<const double> device, Spectrum& printed, std::span<const Spectrum> ofPress = {});
+    void PrintXYZ(std::span<const double> device, ColorOut xyz, std::span<const Spectrum> ofPress = {});
 
    private:
     friend class Overprint;

@@ -142,12 +142,14 @@ int TProcUnified::InitToXYZ(const ToXYZPar& par) {
                        GetSetting(*GetLibrary(), Settings::kClassicProcess) >= 1;
   opaqueInks_ = GetOpaqueSpotInks();
   layers_.clear();
-  std::size_t first = 0;
-  for (const int opaque : opaqueInks_ | std::views::keys) {
-    AddLayers(first, opaque);
-    layers_.push_back({.first = static_cast<std::size_t>(opaque), .last = first = opaque + 1});
+  for (std::size_t i = 0; i < inkFlags_.size(); ++i) {
+    const bool isOfBase = inkFlags_[i] >= 0 && !overprintsProcess_;
+    if (isOfBase && blendsXYZ_) continue;
+    if (isOfBase && !layers_.empty() && layers_.back().isOfBase)
+      ++layers_.back().last;
+    else
+      layers_.push_back({.first = i, .last = i + 1, .isOfBase = isOfBase});
   }
-  AddLayers(first, inkFlags_.size());
   const auto inks = MakeInksOfLayers();
   if (!inks) return -1;
   const auto onOwnPaper = OnBackground(request_.base, nullptr);
@@ -162,7 +164,8 @@ int TProcUnified::InitToXYZ(const ToXYZPar& par) {
         Overprint::Make(cdb_color_new_spectral(ground), *inks, technique, Overprint::Ground::paper);
     return overprint && overprint->IsSpectral() ? std::move(overprint) : nullptr;
   };
-  onPaper_ = printOn(cdbi_color_new(GetLibrary(), *paper, "spec"));
+  paper_ = *paper;
+  onPaper_ = printOn(cdbi_color_new(GetLibrary(), paper_, "spec"));
   onBackground_ = background_ ? printOn(background_->background->GetColour()) : onPaper_;
   if (!onPaper_ || !onBackground_) return -1;
 
@@ -170,19 +173,6 @@ int TProcUnified::InitToXYZ(const ToXYZPar& par) {
   followsLight_ = IsIlluminantIndependent();
   isReady_ = true;
   return 0;
-}
-
-// A press knows best what it prints on its own paper: its inks come first. As a blend, they change the light
-// of all others.
-void TProcUnified::AddLayers(std::size_t first, std::size_t last) {
-  const auto isOfBase = [](int ink) { return ink >= 0; };
-  const auto between = std::span(inkFlags_).subspan(first, last - first);
-  const bool addsBase = !overprintsProcess_ && std::ranges::any_of(between, isOfBase);
-  const Layer ofBase{.first = first, .last = last, .isOfBase = true};
-  if (addsBase && !blendsXYZ_) layers_.push_back(ofBase);
-  for (std::size_t i = first; i < last; ++i)
-    if (!isOfBase(inkFlags_[i]) || overprintsProcess_) layers_.push_back({.first = i, .last = i + 1});
-  if (addsBase && blendsXYZ_) layers_.push_back(ofBase);
 }
 
 std::optional<std::vector<InkHandle>> TProcUnified::MakeInksOfLayers() const {
@@ -222,17 +212,26 @@ std::vector<double> TProcUnified::ForBase(std::span<const double> device, std::s
   return result;
 }
 
-// Light passes the layers in the order of printing. The base process tells what its inks change there, which
-// depends on those of them that are seen below.
+// Light passes the layers in the order of printing. Process inks change it as the base process tells.
 class TProcUnified::Light {
  public:
   Light(const TProcUnified& proc, const Overprint& overprint, PrintBase printBase, const ToXYZPar& par)
       : proc_(proc),
         printBase_(printBase),
-        par_(par),
-        printer_(overprint, proc.followsLight_ ? par.illuminant : nullptr,
-                 proc.followsLight_ ? par.observer : nullptr),
-        free_(proc.layers_.size()) {}
+        par_{par},
+        eyes_(proc.followsLight_ && par.illuminant ? *par.illuminant
+                                                   : *proc.GetLibrary()->GetDefaultIlluminant(),
+              proc.followsLight_ && par.observer ? *par.observer : *proc.GetLibrary()->GetDefaultObserver()),
+        printer_(overprint),
+        free_(proc.layers_.size(), 1.0),
+        filters_(std::ranges::count(proc.layers_, true, &Layer::isOfBase)) {
+    for (Spectrum& filter : filters_) filter.fill(1);
+    printer_.Print(free_, ground_, filters_);
+    XYZ ground;
+    eyes_.GetXYZ(ground_, ground);
+    bare_ = PrintBase(std::vector(proc.inkFlags_.size(), 1.0), 0);
+    toBase_ = GetRatio(bare_, ground);
+  }
 
   bool HasFailed() const { return hasFailed_; }
   // The inks of the base process alone, as much as shows of the first channels.
@@ -242,37 +241,57 @@ class TProcUnified::Light {
     return printed->second;
   }
   XYZ PrintXYZ(std::span<const double> colour) {
-    PrepareLayers(colour);
-    XYZ printed;
-    printer_.PrintXYZ(free_, printed, changes_);
-    return printed;
+    XYZ xyz;
+    eyes_.GetXYZ(Print(colour), xyz);
+    std::ranges::transform(xyz, toBase_, xyz.begin(), std::multiplies());
+    return xyz;
   }
   Spectrum Print(std::span<const double> colour) {
-    PrepareLayers(colour);
+    auto filter = filters_.begin();
+    for (std::size_t i = 0; i < free_.size(); ++i) {
+      const Layer& layer = proc_.layers_[i];
+      free_[i] =
+          std::accumulate(colour.begin() + layer.first, colour.begin() + layer.last, 1.0, std::multiplies());
+      if (layer.isOfBase && free_[i] < 1) *filter = FindFilter(colour, layer);
+      filter += layer.isOfBase;
+    }
     Spectrum printed;
-    printer_.Print(free_, printed, changes_);
+    printer_.Print(free_, printed, filters_);
     return printed;
   }
 
  private:
-  void PrepareLayers(std::span<const double> colour) {
-    changes_.clear();
-    for (std::size_t i = 0; i < free_.size(); ++i) {
-      const auto& [first, last, isOfBase] = proc_.layers_[i];
-      free_[i] = isOfBase ? 1 : colour[first];
-      if (!isOfBase) continue;
-      changes_.push_back(GetRatio(PrintBase(colour, last), PrintBase(colour, first)));
-      for (std::size_t ink = first; ink < last; ++ink)
-        if (proc_.inkFlags_[ink] >= 0) free_[i] *= colour[ink];
-    }
+  // As on what is seen below them: the ground, or white where opaque inks hide that.
+  Spectrum FindFilter(std::span<const double> colour, const Layer& layer) {
+    double seen = 1;
+    for (const auto& [ink, opacity] : proc_.opaqueInks_)
+      if (static_cast<std::size_t>(ink) < layer.first) seen *= 1 - (1 - colour[ink]) * opacity;
+    Spectrum ground;
+    for (std::size_t i = 0; i < ground.size(); ++i) ground[i] = std::lerp(proc_.paper_[i], ground_[i], seen);
+    XYZ onGround;
+    eyes_.GetXYZ(ground, onGround);
+    const auto print = [&](std::size_t channels) {
+      XYZ xyz = GetRatio(PrintBase(colour, channels), bare_);
+      std::ranges::transform(xyz, onGround, xyz.begin(), std::multiplies());
+      Spectrum printed;
+      eyes_.CalculateMatchingSpectrum(xyz, ground, printed);
+      return printed;
+    };
+    Spectrum filter = print(layer.last);
+    if (layer.first > 0) ground = print(layer.first);
+    std::ranges::transform(filter, ground, filter.begin(), std::divides());
+    return filter;
   }
 
   const TProcUnified& proc_;
   const TProcUnified::PrintBase printBase_;
   const ToXYZPar par_;
+  const TIlluminantAndObserver eyes_;
   Overprint::Printer printer_;
   std::vector<double> free_;
-  std::vector<XYZ> changes_{};
+  std::vector<Spectrum> filters_;
+  Spectrum ground_{};
+  XYZ bare_{}, toBase_{};
   std::map<std::vector<double>, XYZ> ofBase_{};  // many colours differ in their spot inks alone
   bool hasFailed_ = false;
 };
@@ -282,27 +301,26 @@ int TProcUnified::Print(const Overprint& overprint, PrintBase printBase, std::sp
   constexpr double kLightSpotInks = 0.3;  // less of all together
   const std::size_t inks = inkFlags_.size();
   Light light(*this, overprint, printBase, par);
-  const auto toBase = [&](const std::vector<double>& process) {
-    return GetRatio(light.PrintBase(process, inks), light.PrintXYZ(process));
-  };
-  const XYZ ofPaper = toBase(std::vector(inks, 1.0));
+  const std::vector<double> noInk(inks, 1.0);
   for (; !device.empty(); device = device.subspan(inks), xyz = xyz.subspan(3)) {
-    std::vector process(device.begin(), device.begin() + static_cast<std::ptrdiff_t>(inks));
+    const auto colour = device.first(inks);
+    std::vector process(colour.begin(), colour.end());
     double spotInks = 0;
     for (std::size_t i = 0; i < inks; ++i)
       if (inkFlags_[i] < 0) spotInks += 1 - std::exchange(process[i], 1.0);
-    if (spotInks == 0) {
-      std::ranges::copy(light.PrintBase(process, inks), xyz.begin());
-      continue;
+    XYZ printed = light.PrintBase(colour, inks);
+    if (spotInks > 0) {
+      XYZ change{1, 1, 1};
+      if (blendsXYZ_) change = GetRatio(printed, light.PrintBase(noInk, inks));
+      // Where process inks are overprinted, light spot inks lead there from what the process prints.
+      if (overprintsProcess_ && spotInks < kLightSpotInks) {
+        const XYZ ofProcess = GetRatio(light.PrintBase(process, inks), light.PrintXYZ(process));
+        for (std::size_t k = 0; k < change.size(); ++k)
+          change[k] = std::lerp(ofProcess[k], 1.0, spotInks / kLightSpotInks);
+      }
+      std::ranges::transform(light.PrintXYZ(colour), change, printed.begin(), std::multiplies());
     }
-    XYZ change = ofPaper;
-    // Where process inks are overprinted, too, light spot inks lead there from what the process prints.
-    if (overprintsProcess_ && spotInks < kLightSpotInks) {
-      const XYZ ofProcess = toBase(process);
-      for (std::size_t k = 0; k < change.size(); ++k)
-        change[k] = std::lerp(ofProcess[k], ofPaper[k], spotInks / kLightSpotInks);
-    }
-    std::ranges::transform(light.PrintXYZ(device.first(inks)), change, xyz.begin(), std::multiplies());
+    std::ranges::copy(printed, xyz.begin());
   }
   return light.HasFailed() ? -1 : 0;
 }

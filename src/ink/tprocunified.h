@@ -79,7 +79,6 @@ class TProcUnified : public TProc {
  private:
   // As they are printed: measured ones, with the tints asked for. Null when the base process has no paper.
   InkHandle MakePrintedInk(std::size_t ink) const;
-  void AddLayers(std::size_t first, std::size_t last);
   // Null for those that the base process prints. Nothing, with a message, when one is not known.
   std::optional<std::vector<InkHandle>> MakeInksOfLayers() const;
   std::vector<double> AsPrinted(std::span<const double> device) const;
@@ -94,6 +93,7 @@ class TProcUnified : public TProc {
   std::vector<int> inkFlags_;
 
   // What conversions need, complete before the flag is set.
+  Spectrum paper_{};
   std::shared_ptr<const Overprint> onPaper_, onBackground_;
   std::map<int, double> opaqueInks_;
   // In the order in which they print: channels from the first up to the last.

@@ -42,7 +42,7 @@ void TIlluminantAndObserver::GetXYZ(std::span<const double, kCount> reflectance,
 double TIlluminantAndObserver::CalculateMatchingSpectrum(ColorIn target,
                                                          std::span<const double, kCount> start,
                                                          std::span<double, kCount> result) const {
-  constexpr double kLeastReflectance = 1e-4, kExact = 1e-9;
+  constexpr double kLeastReflectance = 1e-4, kExact = 1e-7;
   constexpr int kMostSteps = 60;
 
   const auto W =
