@@ -164,8 +164,7 @@ int TProcUnified::InitToXYZ(const ToXYZPar& par) {
         Overprint::Make(cdb_color_new_spectral(ground), *inks, technique, Overprint::Ground::paper);
     return overprint && overprint->IsSpectral() ? std::move(overprint) : nullptr;
   };
-  paper_ = *paper;
-  onPaper_ = printOn(cdbi_color_new(GetLibrary(), paper_, "spec"));
+  onPaper_ = printOn(cdbi_color_new(GetLibrary(), *paper, "spec"));
   onBackground_ = background_ ? printOn(background_->background->GetColour()) : onPaper_;
   if (!onPaper_ || !onBackground_) return -1;
 
@@ -267,7 +266,7 @@ class TProcUnified::Light {
     for (const auto& [ink, opacity] : proc_.opaqueInks_)
       if (static_cast<std::size_t>(ink) < layer.first) seen *= 1 - (1 - colour[ink]) * opacity;
     Spectrum ground;
-    for (std::size_t i = 0; i < ground.size(); ++i) ground[i] = std::lerp(proc_.paper_[i], ground_[i], seen);
+    for (std::size_t i = 0; i < ground.size(); ++i) ground[i] = std::lerp(1.0, ground_[i], seen);
     XYZ onGround;
     eyes_.GetXYZ(ground, onGround);
     const auto print = [&](std::size_t channels) {

@@ -93,7 +93,6 @@ class TProcUnified : public TProc {
   std::vector<int> inkFlags_;
 
   // What conversions need, complete before the flag is set.
-  Spectrum paper_{};
   std::shared_ptr<const Overprint> onPaper_, onBackground_;
   std::map<int, double> opaqueInks_;
   // In the order in which they print: channels from the first up to the last.
