@@ -292,22 +292,13 @@ struct Overprint::Printer::State {
 
   // On a sheet, as much as the step tells.
   void Print(const Prepared::Ink& ink, const Sheet& on, Step& step) const;
+  void PrintInksOfPress(const Step& step, Sheet& sheet) const;
 };
 
 void Overprint::Printer::State::Print(const Prepared::Ink& ink, const Sheet& on, Step& step) const {
   auto& [layer, freeOfLayer, own, sheet] = *step.printed;
   sheet = on;
   step.after = &sheet;
-  if (ink.isOfPress) {
-    XYZ xyz;
-    light.GetXYZ(on.printed, xyz);
-    std::ranges::transform(xyz, step.change, xyz.begin(), std::multiplies());
-    light.CalculateMatchingSpectrum(xyz, on.printed, sheet.printed);
-    sheet.dots = 0;
-    sheet.own += static_cast<int>(std::lround(kFullLevel * (1 - step.free)));
-    step.paper.Cover(step.free, 0);
-    return;
-  }
   if (ink.ofTechnique) {
     made.technique->Print(*ink.ofTechnique, step.free, bare.printed, sheet);
     if (made.hasLook) ink.GetLayer(step.free, own)->AddLook(sheet.printed, step.paper);
@@ -317,10 +308,21 @@ void Overprint::Printer::State::Print(const Prepared::Ink& ink, const Sheet& on,
   if (ink.measured) {
     if (step.free != std::exchange(freeOfLayer, step.free)) layer = ink.GetLayer(step.free, own);
     layer->Print(on.printed, sheet.printed, step.paper);
-  } else {
-    ink.Print(step.free, sheet.printed);
-    step.paper.Cover(step.free, ink.opacity);
+    return;
   }
+  if (ink.isOfPress)
+    PrintInksOfPress(step, sheet);
+  else
+    ink.Print(step.free, sheet.printed);
+  step.paper.Cover(step.free, ink.opacity);
+}
+
+void Overprint::Printer::State::PrintInksOfPress(const Step& step, Sheet& sheet) const {
+  XYZ xyz;
+  light.GetXYZ(sheet.printed, xyz);
+  std::ranges::transform(xyz, step.change, xyz.begin(), std::multiplies());
+  light.CalculateMatchingSpectrum(xyz, sheet.printed, sheet.printed);
+  sheet.ink += static_cast<int>(std::lround(kFullLevel * (1 - step.free)));
 }
 
 const TPrintingTechnique::Sheet& Overprint::Printer::State::Print(std::span<const double> device,

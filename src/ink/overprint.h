@@ -15,15 +15,12 @@ class TPrintingTechnique;
 // Device values are those of the inks, 1 for no ink and 0 for the solid.
 class Overprint {
  public:
-  // The technique is made of the measured ones among the inks, which then print as it tells. Null, with a
-  // message, for an ink without a colour.
-  //
-  // Null inks stand for those of a press that lie together: a Printer is told what they change. They need
-  // spectra.
-  //
   // On a paper for them, inks known by one colour look as they do beside their own white; anything else they
   // hide as far as they are opaque.
   enum class Ground { paper, anything };
+  // The measured inks print as the technique tells, which is made of the same inks. Null inks stand for those
+  // of a press that lie together: a Printer is told what they change. They need spectra. Null, with a
+  // message, for an ink without a colour.
   static std::shared_ptr<const Overprint> Make(const ColourHandle& substrate, std::vector<InkHandle> inks,
                                                std::shared_ptr<const TPrintingTechnique> technique = {},
                                                Ground ground = Ground::anything);
@@ -43,7 +40,8 @@ class Overprint {
     explicit Printer(const Overprint& overprint, const TIlluminant* illuminant = nullptr,
                      const TObserver* observer = nullptr);
     ~Printer();
-    // For each null ink there is what its press multiplies the XYZ by, in the smoothest way.
+    // For each null ink there is what its press multiplies the XYZ by. The spectrum changes as smoothly as it
+    // can.
     void Print(std::span<const double> device, Spectrum& printed, std::span<const XYZ> ofPress = {});
     void PrintXYZ(std::span<const double> device, ColorOut xyz, std::span<const XYZ> ofPress = {});
 

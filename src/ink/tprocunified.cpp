@@ -141,22 +141,13 @@ int TProcUnified::InitToXYZ(const ToXYZPar& par) {
   overprintsProcess_ = !blendsXYZ_ && request_.inkModel == OverprintModel::Classic &&
                        GetSetting(*GetLibrary(), Settings::kClassicProcess) >= 1;
   opaqueInks_ = GetOpaqueSpotInks();
-  layers_.clear();
-  std::size_t first = 0;
-  for (const int opaque : opaqueInks_ | std::views::keys) {
-    AddLayers(first, opaque);
-    layers_.push_back({.first = static_cast<std::size_t>(opaque), .last = first = opaque + 1});
-  }
-  AddLayers(first, inkFlags_.size());
-  const auto inks = MakeInksOfLayers();
-  if (!inks) return -1;
+  MakeLayers();
   const auto onOwnPaper = OnBackground(request_.base, nullptr);
   const auto paper = onOwnPaper ? TInkDatabase::FindPaper(*onOwnPaper) : std::nullopt;
-  if (!paper) return -1;
-  auto spotInks = *inks;
-  std::erase(spotInks, nullptr);
+  const auto inks = paper ? MakeInksOfLayers(*onOwnPaper) : std::nullopt;
+  if (!inks) return -1;
   const auto technique =
-      request_.inkModel == OverprintModel::Generic ? TPrintingTechnique::Make(spotInks) : nullptr;
+      request_.inkModel == OverprintModel::Generic ? TPrintingTechnique::Make(*inks) : nullptr;
   const auto printOn = [&](const ColourHandle& ground) {
     auto overprint =
         Overprint::Make(cdb_color_new_spectral(ground), *inks, technique, Overprint::Ground::paper);
@@ -172,9 +163,19 @@ int TProcUnified::InitToXYZ(const ToXYZPar& par) {
   return 0;
 }
 
+void TProcUnified::MakeLayers() {
+  layers_.clear();
+  std::size_t first = 0;
+  for (const int opaque : opaqueInks_ | std::views::keys) {
+    AddLayersBetween(first, opaque);
+    layers_.push_back({.first = static_cast<std::size_t>(opaque), .last = first = opaque + 1});
+  }
+  AddLayersBetween(first, inkFlags_.size());
+}
+
 // A press knows best what it prints on its own paper: its inks come first. As a blend, they change the light
 // of all others.
-void TProcUnified::AddLayers(std::size_t first, std::size_t last) {
+void TProcUnified::AddLayersBetween(std::size_t first, std::size_t last) {
   const auto isOfBase = [](int ink) { return ink >= 0; };
   const auto between = std::span(inkFlags_).subspan(first, last - first);
   const bool addsBase = !overprintsProcess_ && std::ranges::any_of(between, isOfBase);
@@ -185,11 +186,10 @@ void TProcUnified::AddLayers(std::size_t first, std::size_t last) {
   if (addsBase && blendsXYZ_) layers_.push_back(ofBase);
 }
 
-std::optional<std::vector<InkHandle>> TProcUnified::MakeInksOfLayers() const {
+std::optional<std::vector<InkHandle>> TProcUnified::MakeInksOfLayers(TProc& onOwnPaper) const {
   std::vector<InkHandle> inks, ofProcess;
   if (overprintsProcess_) {
-    const auto onOwnPaper = OnBackground(request_.base, nullptr);
-    if (onOwnPaper) ofProcess = onOwnPaper->ToInks();
+    ofProcess = onOwnPaper.ToInks();
     if (ofProcess.empty()) return std::nullopt;
   }
   for (const auto& [channel, last, isOfBase] : layers_) {
@@ -282,10 +282,11 @@ int TProcUnified::Print(const Overprint& overprint, PrintBase printBase, std::sp
   constexpr double kLightSpotInks = 0.3;  // less of all together
   const std::size_t inks = inkFlags_.size();
   Light light(*this, overprint, printBase, par);
-  const auto toBase = [&](const std::vector<double>& process) {
+  // What the base process tells of its inks, by what the layers make of them.
+  const auto compare = [&](const std::vector<double>& process) {
     return GetRatio(light.PrintBase(process, inks), light.PrintXYZ(process));
   };
-  const XYZ ofPaper = toBase(std::vector(inks, 1.0));
+  const XYZ ofPaper = compare(std::vector(inks, 1.0));
   for (; !device.empty(); device = device.subspan(inks), xyz = xyz.subspan(3)) {
     std::vector process(device.begin(), device.begin() + static_cast<std::ptrdiff_t>(inks));
     double spotInks = 0;
@@ -298,7 +299,7 @@ int TProcUnified::Print(const Overprint& overprint, PrintBase printBase, std::sp
     XYZ change = ofPaper;
     // Where process inks are overprinted, too, light spot inks lead there from what the process prints.
     if (overprintsProcess_ && spotInks < kLightSpotInks) {
-      const XYZ ofProcess = toBase(process);
+      const XYZ ofProcess = compare(process);
       for (std::size_t k = 0; k < change.size(); ++k)
         change[k] = std::lerp(ofProcess[k], ofPaper[k], spotInks / kLightSpotInks);
     }
