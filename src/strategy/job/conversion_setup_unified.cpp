@@ -85,29 +85,13 @@ bool ConversionSetup::AddUnifiedLink() {
   return true;
 }
 
-// A press prints its own inks in one order, and a job may tell them in any. Only opaque inks keep them apart:
-// others lie between them, and change nothing where they don't print.
-std::vector<ConversionSetup::Input*> ConversionSetup::OrderUnifiedInks() {
-  std::vector<Input*> order, ofPress;
-  std::vector<std::size_t> places;
-  const auto arrange = [&] {
-    std::ranges::stable_sort(ofPress, {}, &Input::processInk);
-    for (std::size_t i = 0; i < places.size(); ++i) order[places[i]] = ofPress[i];
-    places.clear();
-    ofPress.clear();
-  };
-  for (Input& input : inputs_) {
-    if (input.road != Road::link && !IsLayer(input)) continue;
-    if (input.opacity > kTransparent) arrange();
-    if (!input.IsSpot()) {
-      places.push_back(order.size());
-      ofPress.push_back(&input);
-    }
-    order.push_back(&input);
-  }
-  arrange();
-  std::ranges::stable_partition(order, [](const Input* input) { return input->info == kWhiteInk; });
-  return order;
+// In the order of printing. The white of a press lies under all others, wherever the job tells it.
+std::vector<ConversionSetup::Input*> ConversionSetup::FindUnifiedInks() {
+  std::vector<Input*> inks;
+  for (Input& input : inputs_)
+    if (input.road == Road::link || IsLayer(input)) inks.push_back(&input);
+  std::ranges::stable_partition(inks, [](const Input* input) { return input->info == kWhiteInk; });
+  return inks;
 }
 
 // As they lie on one another. All process inks take part, whether the job has them or not. Those between two
@@ -138,7 +122,7 @@ bool ConversionSetup::GatherUnifiedInks(TProcFac::Unified& wanted, std::vector<s
     }
     hasMissing = true;
   };
-  for (Input* const next : OrderUnifiedInks()) {
+  for (Input* const next : FindUnifiedInks()) {
     Input& input = *next;
     const int number = NumberOf(input);
     if (!input.IsSpot()) {
@@ -146,23 +130,25 @@ bool ConversionSetup::GatherUnifiedInks(TProcFac::Unified& wanted, std::vector<s
       continue;
     }
     addProcessInks();
-    SpotInks::Ink& ink = FindSpotInk(input.ink, input.opacity);
-    if (!ink.isMatched) ink.isMatched = MatchInk(ink, input);
-    if (!ink.isMatched) return false;
-    if (matchesSolids_ && !input.item && ink.solid.empty())
-      converter_.Warn("TColTransf::InitConvert : The solid of " + input.info.GetInkName() +
-                      " is not matched: the device link prints it, by a black-generation preset.");
-    // Without its spectrum, the other inks would not follow the light either.
-    if (!ink.printed->IsSpectralInk())
-      if (auto measured = TProcUnified::MakeAdjustedInk(*ink.printed, *wanted.base))
-        ink.printed = std::move(measured);
-    input.curve.spotInk = ink.printed;
-    add(ink.printed, {number});
-    wanted.tintTargets.back() = ink.tints;
-    solids.back() = ink.solid;
+    const SpotInks::Ink* const ink = FindMatchedInk(input);
+    if (!ink) return false;
+    input.curve.spotInk = ink->printed;
+    add(ink->printed, {number});
+    wanted.tintTargets.back() = ink->tints;
+    solids.back() = ink->solid;
   }
   addProcessInks();
   return true;
+}
+
+const SpotInks::Ink* ConversionSetup::FindMatchedInk(const Input& input) {
+  SpotInks::Ink& ink = FindSpotInk(input.ink, input.opacity);
+  if (!ink.isMatched) ink.isMatched = MatchInk(ink, input);
+  if (!ink.isMatched) return nullptr;
+  if (matchesSolids_ && !input.item && ink.solid.empty())
+    converter_.Warn("TColTransf::InitConvert : The solid of " + input.info.GetInkName() +
+                    " is not matched: the device link prints it, by a black-generation preset.");
+  return &ink;
 }
 
 bool ConversionSetup::MatchInk(SpotInks::Ink& ink, const Input& input) {
