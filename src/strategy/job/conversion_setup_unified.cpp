@@ -292,22 +292,10 @@ InkHandle ConversionSetup::AdjustInkToCustomValues(const InkHandle& ink, const I
   for (std::size_t i = 0; i < offset.size(); ++i)
     offset[i] = weight * ((*wanted)[i] - std::lerp((*found)[i], (*lab)[i], shareOfInk));
 
-  const auto inks = converter_.GetLibrary()->GetInkDatabase();
-  TInkModification modification{.ink = ink->GetInkInfo()};
-  const auto add = [&](double tint) {
-    modification.labOffsets.push_back({100 * tint, {offset[0] * tint, offset[1] * tint, offset[2] * tint}});
-  };
-  const auto measured = ink->GetRealInk();
-  // On the paper alone it looks like its colour, and others see the ink that has it.
-  if (measured && measured->HasLook()) {
-    add(1);
-    const auto changed = inks->GetInk(modification, own);
-    return changed ? PutOnPaper(changed) : ink;
-  }
-  if (measured)
-    for (const auto& tint : measured->GetTints()) add(1 - tint.fraction);
-  else
-    add(1);
-  const auto changed = inks->GetInk(modification, ink);
-  return changed ? changed : ink;
+  // On the paper alone it may have a look of its own, and others see the ink that has it.
+  const bool hasLook = ink->IsRealInk() && ink->GetRealInk()->HasLook();
+  const auto changed = converter_.GetLibrary()->GetInkDatabase()->GetInk(
+      {.ink = ink->GetInkInfo(), .labOffsets = {{0, {}}, {100, offset}}}, hasLook ? own : ink);
+  if (!changed) return ink;
+  return hasLook ? PutOnPaper(changed) : changed;
 }
