@@ -187,16 +187,12 @@ InkHandle ConversionSetup::ShowGround(const InkHandle& white) {
 
 // As it would be measured where the press prints its tints.
 InkHandle ConversionSetup::MeasurePrint(std::span<const double> solid, double opacity) {
-  constexpr int kSteps = 10;
   const auto library = converter_.GetLibrary();
   std::vector<double> percentages;
   std::vector<ColourHandle> colours;
-  for (int step = 0; step <= kSteps; ++step) {
-    const double share = step / double{kSteps};
-    const auto lab = PrintSolid(solid, GetIntentOfInks(), share);
-    if (!lab) return nullptr;
+  for (const auto& [share, lab] : PrintTints(solid)) {
     percentages.push_back(100 * share);
-    colours.push_back(cdbi_color_new(library, *lab, "lab"));
+    colours.push_back(cdbi_color_new(library, lab, "lab"));
   }
   return library->GetInkDatabase()->AddMeasuredInkLW(TLooseInks::kBook, percentages, colours, opacity);
 }
@@ -264,11 +260,11 @@ TQor::RenderingIntent ConversionSetup::GetIntentOfInks() const {
 }
 
 std::map<double, ConversionSetup::Lab> ConversionSetup::PrintTints(std::span<const double> solid) {
-  constexpr int kFirst = 25, kLast = 95, kStep = 5;  // percent
+  constexpr int kSteps = 10;
   std::map<double, Lab> tints;
-  for (int percent = kFirst; percent <= kLast; percent += kStep)
-    if (const auto lab = PrintSolid(solid, GetIntentOfInks(), percent / 100.0))
-      tints.emplace(percent / 100.0, *lab);
+  for (int step = 0; step <= kSteps; ++step)
+    if (const auto lab = PrintSolid(solid, GetIntentOfInks(), step / double{kSteps}))
+      tints.emplace(step / double{kSteps}, *lab);
   return tints;
 }
 

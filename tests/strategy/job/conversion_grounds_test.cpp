@@ -430,6 +430,17 @@ TEST_F(EmptyPlates, LeaveHalfHidingWhiteOnWhitePaperAsItIs) {
   }
 }
 
+TEST_F(ConversionGrounds, TransparentWhiteThatIsLighterThanThePaperChangesNoOthers) {
+  const InkHandle magenta = library_.Ink("process", "Magenta"), yellow = library_.Ink("process", "Yellow");
+  for (const ColTransfType type : kAllKinds) {
+    const auto strategy = New(type, nullptr);
+    strategy->SetRenderingIntent(TQor::RenderingIntent::Relative);
+    EXPECT_EQ(Convert(*strategy, {magenta, yellow, Opaque({99, 0, 0}, 0)}, {255, 222, 125, 40, 100, 255}),
+              Convert(*strategy, {magenta, yellow}, {255, 222, 40, 100}))
+        << static_cast<int>(type);
+  }
+}
+
 // Even where they print.
 TEST_F(ConversionGrounds, InksWithPlatesOfTheirOwnChangeNoOthers) {
   const InkHandle black = library_.Ink("process", "Black"), cyan = library_.Ink("process", "Cyan"),
