@@ -25,7 +25,7 @@ struct SpotInks {
     InkHandle ofJob{};
     double opacity = 0;
     std::vector<bool> inkMask{};  // of the job: with other inks its solid is another one
-    InkHandle printed{};
+    InkHandle printed{};  // with the changes of the strategy; once it is matched, as a unified link knows it
     InkHandle onPaper{};  // with all others, where links of their own print them
     // For a unified link, once it is matched: the device values that its solid is to become, and the colours
     // of its tints. Both may be empty.

@@ -95,7 +95,7 @@ std::vector<ConversionSetup::Input*> ConversionSetup::FindUnifiedInks() {
 }
 
 // As they lie on one another. All process inks take part, whether the job has them or not. Those between two
-// spot inks print together, in the order of the source. An ink that comes again above a spot ink lies there
+// spot inks stand together, in the order of the source. An ink that comes again above a spot ink stands there
 // once more: so it prints as if it were the only one where the other doesn't.
 bool ConversionSetup::GatherUnifiedInks(TProcFac::Unified& wanted, std::vector<std::vector<double>>& solids,
                                         Conversion::LinkInputs& inputs) {
@@ -151,6 +151,7 @@ const SpotInks::Ink* ConversionSetup::FindMatchedInk(const Input& input) {
   return &ink;
 }
 
+// Settles what the link takes the ink for, and with which amounts it prints the solid.
 bool ConversionSetup::MatchInk(SpotInks::Ink& ink, const Input& input) {
   const bool hasOwnTints = settings_.tintBehavior == TQor::UnprofiledInksTintBehavior::OfInk;
   if (input.isMeasured) ink.printed = MeasurePrint(input.customValues, input.opacity);
