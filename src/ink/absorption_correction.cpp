@@ -12,7 +12,6 @@
 #include "inkset/inksettable.h"
 #include "library/tconfig.h"
 #include "library/tlibrary.h"
-#include "platform/colour/illuminantandobserver.h"
 #include "platform/colour/labspace.h"
 #include "process/tproc.h"
 
@@ -54,9 +53,9 @@ std::vector<std::vector<double>> MakeOverprints(TProc& proc, std::span<const int
   return overprints;
 }
 
-Colour GetWhite(const TIlluminantAndObserver& light) {
+Colour GetWhite(const TLibrary& library) {
   Colour white;
-  light.GetXYZWhite(white);
+  library.GetWhiteXYZ(nullptr, nullptr, white);
   return white;
 }
 
@@ -64,10 +63,7 @@ Colour GetWhite(const TIlluminantAndObserver& light) {
 class Comparison {
  public:
   Comparison(TProc& proc, std::vector<std::vector<double>> overprints, const Overprint& inks)
-      : overprints_(std::move(overprints)),
-        inks_(inks),
-        light_(*proc.GetLibrary()->GetDefaultIlluminant(), *proc.GetLibrary()->GetDefaultObserver()),
-        lab_(GetWhite(light_)) {
+      : overprints_(std::move(overprints)), inks_(inks), lab_(GetWhite(*proc.GetLibrary())) {
     for (const auto& device : overprints_) {
       Colour& printed = printed_.emplace_back();
       proc.ToXYZOneInit(device, printed, {});
@@ -83,10 +79,8 @@ class Comparison {
       std::vector<double> device = overprints_[i];
       correction.Apply(device, std::vector<int>(device.size(), -1));
       for (double& value : device) value = std::round(value * kLevels) / kLevels;
-      Spectrum spectrum;
-      printer.Print(device, spectrum);
       Colour colour;
-      light_.GetXYZ(spectrum, colour);
+      printer.PrintXYZ(device, colour);
       lab_.XYZToLab(colour, colour);
       for (std::size_t k = 0; k < colour.size(); ++k) sum += std::pow(colour[k] - printed_[i][k], 2);
     }
@@ -97,7 +91,6 @@ class Comparison {
  private:
   const std::vector<std::vector<double>> overprints_;
   const Overprint& inks_;
-  const TIlluminantAndObserver light_;
   const TLabSpace lab_;
   std::vector<Colour> printed_;
 };

@@ -298,13 +298,6 @@ void Overprint::Printer::State::Print(const Prepared::Ink& ink, const Sheet& on,
   auto& [layer, freeOfLayer, own, sheet] = *step.printed;
   sheet = on;
   step.after = &sheet;
-  if (ink.isOfPress) {
-    std::ranges::transform(on.printed, step.filter, sheet.printed.begin(), std::multiplies());
-    sheet.dots = 0;
-    sheet.own += static_cast<int>(std::lround(kFullLevel * (1 - step.free)));
-    step.paper.Cover(step.free, 0);
-    return;
-  }
   if (ink.ofTechnique) {
     made.technique->Print(*ink.ofTechnique, step.free, bare.printed, sheet);
     if (made.hasLook) ink.GetLayer(step.free, own)->AddLook(sheet.printed, step.paper);
@@ -314,10 +307,15 @@ void Overprint::Printer::State::Print(const Prepared::Ink& ink, const Sheet& on,
   if (ink.measured) {
     if (step.free != std::exchange(freeOfLayer, step.free)) layer = ink.GetLayer(step.free, own);
     layer->Print(on.printed, sheet.printed, step.paper);
+    return;
+  }
+  if (ink.isOfPress) {
+    std::ranges::transform(on.printed, step.filter, sheet.printed.begin(), std::multiplies());
+    sheet.ink += static_cast<int>(std::lround(kFullLevel * (1 - step.free)));
   } else {
     ink.Print(step.free, sheet.printed);
-    step.paper.Cover(step.free, ink.opacity);
   }
+  step.paper.Cover(step.free, ink.opacity);
 }
 
 const TPrintingTechnique::Sheet& Overprint::Printer::State::Print(std::span<const double> device,

@@ -14,15 +14,12 @@ class TPrintingTechnique;
 // Device values are those of the inks, 1 for no ink and 0 for the solid.
 class Overprint {
  public:
-  // The technique is made of the measured ones among the inks, which then print as it tells. Null, with a
-  // message, for an ink without a colour.
-  //
-  // Null inks stand for those of a press that lie together: a Printer is told what they change. They need
-  // spectra.
-  //
   // On a paper for them, inks known by one colour look as they do beside their own white; anything else they
   // hide as far as they are opaque.
   enum class Ground { paper, anything };
+  // The measured inks print as the technique tells, which is made of the same inks. Null inks stand for those
+  // of a press that lie together: a Printer is told what they change. They need spectra. Null, with a
+  // message, for an ink without a colour.
   static std::shared_ptr<const Overprint> Make(const ColourHandle& substrate, std::vector<InkHandle> inks,
                                                std::shared_ptr<const TPrintingTechnique> technique = {},
                                                Ground ground = Ground::anything);

@@ -107,11 +107,11 @@ Spectrum TPrintingTechnique::Ink::GetMeasuredLoss(int level, const Sheet& sheet)
   // The grey ground stands for half the ink, and the black one for all. Only the middle between paper, grey
   // and black is reliable, and so are tints up to four fifths.
   constexpr int kGrey = 127, kLeastBeneath = 102, kMostBeneath = 153, kMostOwn = 205;
-  const double amount = std::clamp(sheet.ground + sheet.own, kLeastBeneath, kMostBeneath);
+  const double amount = std::clamp(sheet.ink, kLeastBeneath, kMostBeneath);
   const double own = std::min(level, kMostOwn);
   // Less ink has less of the effect, or the first trace of it would show as an edge.
   const double strength =
-      (own < lightestTint ? own / lightestTint : 1) * std::min(sheet.own / double{kLeastBeneath}, 1.0);
+      (own < lightestTint ? own / lightestTint : 1) * std::min(sheet.ink / double{kLeastBeneath}, 1.0);
   Spectrum loss;
   for (std::size_t i = 0; i < kCount; ++i) {
     const double onGrey = exponents.onGrey[i], onBlack = exponents.onBlack[i];
@@ -139,11 +139,12 @@ std::shared_ptr<const TPrintingTechnique> TPrintingTechnique::Make(std::span<con
   Spectrum paper;
   paper.fill(1);
   for (const InkHandle& ink : inks) {
-    const auto measured = ink->GetRealInk();
-    if (!measured) return nullptr;
+    const auto measured = ink ? ink->GetRealInk() : nullptr;
+    if (!measured) continue;
     made.emplace_back(*ink, measured->WithoutLook());
     paper = measured->GetWhite();
   }
+  if (made.empty()) return nullptr;
   return std::shared_ptr<const TPrintingTechnique>(new TPrintingTechnique(std::move(made), paper));
 }
 
@@ -152,18 +153,6 @@ TPrintingTechnique::TPrintingTechnique(std::vector<Ink> inks, const Spectrum& pa
 
 TPrintingTechnique::~TPrintingTechnique() = default;
 
-void TPrintingTechnique::Apply(std::span<const double> device, Spectrum& printed) const {
-  Apply(device, printed, paper_, 1);
-}
-
-void TPrintingTechnique::Apply(std::span<const double> device, Spectrum& printed, const Spectrum& ground,
-                               double freeGround) const {
-  Sheet sheet{ground, GetLevel(1 - freeGround)};
-  const Spectrum bare = ground;
-  for (std::size_t ink = 0; ink < inks_.size(); ++ink) Print(ink, device[ink], bare, sheet);
-  printed = sheet.printed;
-}
-
 void TPrintingTechnique::Print(std::size_t number, double device, const Spectrum& bare, Sheet& sheet) const {
   const int level = GetLevel(1 - device);
   if (level == 0) return;
@@ -171,7 +160,7 @@ void TPrintingTechnique::Print(std::size_t number, double device, const Spectrum
   const bool hasDots = sheet.dots > 0;
   if (!hasDots) sheet.ofDots.fill(0);
   for (std::size_t i = 0; i < kCount; ++i) sheet.printed[i] -= sheet.ofDots[i];
-  if (sheet.own > 0 && ink.opacity < 1) {
+  if (sheet.ink > 0 && ink.opacity < 1) {
     const Spectrum loss = ink.GetMeasuredLoss(level, sheet);
     ink.Filter(level, loss, bare, 1 - sheet.dots, sheet.printed);
     // White dots are as light as the paper, whatever they lie on.
@@ -192,5 +181,5 @@ void TPrintingTechnique::Print(std::size_t number, double device, const Spectrum
     sheet.printed[i] = std::max(rest * sheet.printed[i] + (areOpaque ? 0 : own) + sheet.ofDots[i], 0.0);
   }
   if (areOpaque) sheet.dots += opaque * (1 - sheet.dots);
-  sheet.own += level;
+  sheet.ink += level;
 }

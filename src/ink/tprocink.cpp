@@ -271,19 +271,9 @@ std::vector<std::vector<int>> TProcInk::GetInkOrder() {
 
 // ---- colours ----
 
-int TProcInk::InitializePrintingTechnique() {
-  if (overprintModel_ == OverprintModel::Classic || technique_) return 0;
-  std::vector<InkHandle> measured;
-  std::ranges::copy_if(inks_, std::back_inserter(measured), &TInk::IsRealInk, &InkHandle::operator*);
-  if (measured.empty()) return 0;
-  technique_ = TPrintingTechnique::Make(measured);
-  if (technique_) return 0;
-  error_mess_fl("TProcInk::InitializePrintingTechnique : Error creating printing technique!");
-  return -1;
-}
-
 int TProcInk::InitToXYZ(const ToXYZPar&) {
-  if (Load() != 0 || inks_.empty() || InitializePrintingTechnique() != 0) return -1;
+  if (Load() != 0 || inks_.empty()) return -1;
+  if (overprintModel_ != OverprintModel::Classic && !technique_) technique_ = TPrintingTechnique::Make(inks_);
   if (!onPaper_) onPaper_ = Overprint::Make(PaperOf(inks_), inks_, technique_, Overprint::Ground::paper);
   const bool isOnOther = background_ && !background_->isPaper;
   if (isOnOther) onBackground_ = Overprint::Make(background_->background->GetColour(), inks_, technique_);

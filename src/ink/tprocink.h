@@ -85,8 +85,6 @@ class TProcInk : public TProc {
   void WriteInks(std::ostream& out, StreamFor purpose) const;
   // `renamed` tells the inks that have other names by now.
   void ReadInks(std::istream& in, const Progress& progress, const std::vector<RenamedInks>& renamed = {});
-  // 0, or -1 with a message when it cannot be made.
-  int InitializePrintingTechnique();
 
   std::vector<InkHandle> inks_;
   std::vector<TQor::InkInfo> otherInks_;

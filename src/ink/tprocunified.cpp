@@ -141,24 +141,13 @@ int TProcUnified::InitToXYZ(const ToXYZPar& par) {
   overprintsProcess_ = !blendsXYZ_ && request_.inkModel == OverprintModel::Classic &&
                        GetSetting(*GetLibrary(), Settings::kClassicProcess) >= 1;
   opaqueInks_ = GetOpaqueSpotInks();
-  layers_.clear();
-  for (std::size_t i = 0; i < inkFlags_.size(); ++i) {
-    const bool isOfBase = inkFlags_[i] >= 0 && !overprintsProcess_;
-    if (isOfBase && blendsXYZ_) continue;
-    if (isOfBase && !layers_.empty() && layers_.back().isOfBase)
-      ++layers_.back().last;
-    else
-      layers_.push_back({.first = i, .last = i + 1, .isOfBase = isOfBase});
-  }
-  const auto inks = MakeInksOfLayers();
-  if (!inks) return -1;
+  MakeLayers();
   const auto onOwnPaper = OnBackground(request_.base, nullptr);
   const auto paper = onOwnPaper ? TInkDatabase::FindPaper(*onOwnPaper) : std::nullopt;
-  if (!paper) return -1;
-  auto spotInks = *inks;
-  std::erase(spotInks, nullptr);
+  const auto inks = paper ? MakeInksOfLayers(*onOwnPaper) : std::nullopt;
+  if (!inks) return -1;
   const auto technique =
-      request_.inkModel == OverprintModel::Generic ? TPrintingTechnique::Make(spotInks) : nullptr;
+      request_.inkModel == OverprintModel::Generic ? TPrintingTechnique::Make(*inks) : nullptr;
   const auto printOn = [&](const ColourHandle& ground) {
     auto overprint =
         Overprint::Make(cdb_color_new_spectral(ground), *inks, technique, Overprint::Ground::paper);
@@ -174,11 +163,23 @@ int TProcUnified::InitToXYZ(const ToXYZPar& par) {
   return 0;
 }
 
-std::optional<std::vector<InkHandle>> TProcUnified::MakeInksOfLayers() const {
+// Process inks that lie together print together.
+void TProcUnified::MakeLayers() {
+  layers_.clear();
+  for (std::size_t i = 0; i < inkFlags_.size(); ++i) {
+    const bool isOfBase = inkFlags_[i] >= 0 && !overprintsProcess_;
+    if (isOfBase && blendsXYZ_) continue;
+    if (isOfBase && !layers_.empty() && layers_.back().isOfBase)
+      ++layers_.back().last;
+    else
+      layers_.push_back({.first = i, .last = i + 1, .isOfBase = isOfBase});
+  }
+}
+
+std::optional<std::vector<InkHandle>> TProcUnified::MakeInksOfLayers(TProc& onOwnPaper) const {
   std::vector<InkHandle> inks, ofProcess;
   if (overprintsProcess_) {
-    const auto onOwnPaper = OnBackground(request_.base, nullptr);
-    if (onOwnPaper) ofProcess = onOwnPaper->ToInks();
+    ofProcess = onOwnPaper.ToInks();
     if (ofProcess.empty()) return std::nullopt;
   }
   for (const auto& [channel, last, isOfBase] : layers_) {

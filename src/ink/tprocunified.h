@@ -79,8 +79,10 @@ class TProcUnified : public TProc {
  private:
   // As they are printed: measured ones, with the tints asked for. Null when the base process has no paper.
   InkHandle MakePrintedInk(std::size_t ink) const;
+  void MakeLayers();
   // Null for those that the base process prints. Nothing, with a message, when one is not known.
-  std::optional<std::vector<InkHandle>> MakeInksOfLayers() const;
+  std::optional<std::vector<InkHandle>> MakeInksOfLayers(TProc& onOwnPaper) const;
+  // Of many colours, with the absorption of inks that lie on others.
   std::vector<double> AsPrinted(std::span<const double> device) const;
   // As much of the inks of the base process as shows of the first channels.
   std::vector<double> ForBase(std::span<const double> device, std::size_t channels) const;

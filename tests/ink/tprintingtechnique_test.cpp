@@ -45,10 +45,17 @@ double GetTransmission(double alone, double exponent, double beneath) {
   return alone * std::exp(loss > 0 ? loss * most / (loss + most) : loss);
 }
 
+// All inks of the technique, on a ground that has so much ink already.
+Spectrum PrintOn(double ground, const TPrintingTechnique& technique, const std::vector<double>& device,
+                 int ink = 0) {
+  TPrintingTechnique::Sheet sheet{Flat(ground), ink};
+  for (std::size_t i = 0; i < device.size(); ++i) technique.Print(i, device[i], Flat(ground), sheet);
+  return sheet.printed;
+}
+
 // With which the second ink prints on the solid of the first.
 double FindExponentOnSolid(const InkHandle& ink) {
-  Spectrum printed;
-  TPrintingTechnique::Make(std::array{ink, ink})->Apply(std::array{0.0, 0.0}, printed);
+  const Spectrum printed = PrintOn(kPaper, *TPrintingTechnique::Make(std::array{ink, ink}), {0, 0});
   const double found = std::log(printed[20] / (kPaper * kSolid)) / std::log(kSolid);
   return found < 1 ? 2 - 1 / found : found;
 }
@@ -62,30 +69,27 @@ TEST(TPrintingTechnique, FiltersByHowMuchInkLiesBeneath) {
   const auto technique = TPrintingTechnique::Make(std::array{ink, ink});
   ASSERT_TRUE(technique);
   struct {
-    double first, second, freeGround, exponent;
+    double first, second;
+    int ground;
+    double exponent;
   } cases[] = {
-      {1, 0, 1, 1},                      // nothing lies beneath
-      {0, 0, 1, 0.7 - 0.1 * 26 / 128},   // 153 of 255 is the most that counts
-      {0.5, 0, 1, 0.7 - 0.1 * 1 / 128},  // 128: just above grey
-      {0.6, 0, 1, 1 - 0.3 * 102 / 127},
-      {0.9, 0, 1, 1 - 0.3 * 25 / 127},      // a trace has next to no effect
-      {0.6, 0, 0.5, 0.7 - 0.1 * 26 / 128},  // the ground has ink of its own
-      {0.6, 0, -1, 0.7 - 0.1 * 26 / 128},
-      {1, 0, 0.5, 1},
-      {0, kFractionOfTint, 1, 0.7 - 0.1 * 26 / 128},
-      {0, 0.8, 1, 1 - (0.3 + 0.1 * 26 / 128) / 2},  // half the lightest tint: half the effect
+      {1, 0, 0, 1},                      // nothing lies beneath
+      {0, 0, 0, 0.7 - 0.1 * 26 / 128},   // 153 of 255 is the most that counts
+      {0.5, 0, 0, 0.7 - 0.1 * 1 / 128},  // 128: just above grey
+      {0.6, 0, 0, 1 - 0.3 * 102 / 127},
+      {0.9, 0, 0, 1 - 0.3 * 25 / 127},      // a trace has next to no effect
+      {0.6, 0, 128, 0.7 - 0.1 * 26 / 128},  // the ground has ink of its own
+      {0.6, 0, 510, 0.7 - 0.1 * 26 / 128},
+      {1, 0, 128, 1},
+      {0, kFractionOfTint, 0, 0.7 - 0.1 * 26 / 128},
+      {0, 0.8, 0, 1 - (0.3 + 0.1 * 26 / 128) / 2},  // half the lightest tint: half the effect
   };
-  for (const auto& [first, second, freeGround, exponent] : cases) {
-    const auto through = [&](double device) {
-      Spectrum alone;
-      technique->Apply(std::array{device, 1.0}, alone);
-      return alone[20] / kPaper;
-    };
-    Spectrum printed = Flat(0.5);
-    technique->Apply(std::array{first, second}, printed, printed, freeGround);
+  for (const auto& [first, second, ground, exponent] : cases) {
+    const auto through = [&](double device) { return PrintOn(kPaper, *technique, {device})[20] / kPaper; };
+    const Spectrum printed = PrintOn(0.5, *technique, {first, second}, ground);
     const double beneath = through(first);
     EXPECT_NEAR(printed[20], 0.5 * beneath * GetTransmission(through(second), exponent, beneath), 1e-12)
-        << first << " " << second << " " << freeGround;
+        << first << " " << second << " " << ground;
   }
 }
 
@@ -97,11 +101,9 @@ TEST(TPrintingTechnique, PrintsOpaqueInksInTheirOwnColour) {
       TRealInk::Make({{0, Flat(0.1), Flat(0.1), Flat(0.1)}, {1, Flat(0.9), Flat(0.2), Flat(0.02)}}));
   const auto technique = TPrintingTechnique::Make({&dark, 1});
   for (const double ground : {0.9, 0.02})
-    for (const double free : {1.0, 0.8, 0.2, 0.0}) {
-      Spectrum printed = Flat(ground);
-      technique->Apply(std::array{free}, printed, printed, 1);
-      EXPECT_NEAR(printed[20], free * ground + (1 - free) * 0.1, 1e-9) << free << " on " << ground;
-    }
+    for (const double free : {1.0, 0.8, 0.2, 0.0})
+      EXPECT_NEAR(PrintOn(ground, *technique, {free})[20], free * ground + (1 - free) * 0.1, 1e-9)
+          << free << " on " << ground;
 }
 
 TEST(TPrintingTechnique, PrintsTintsByTheDotGainWhereNoneWereMeasured) {
@@ -111,9 +113,7 @@ TEST(TPrintingTechnique, PrintsTintsByTheDotGainWhereNoneWereMeasured) {
       TRealInk::Make({{0, Flat(0.1), Flat(0.05), Flat(0.01)}, {1, Flat(0.9), Flat(0.2), Flat(0.02)}});
   const auto gain = std::make_shared<const TPit>(MakeToneCurve({.pairs = {{40, 60}}}));
   const auto ink = std::make_shared<TInk>(opened->Get(), TInk::Description(), solid, gain);
-  Spectrum printed;
-  TPrintingTechnique::Make({&ink, 1})->Apply(std::array{0.6}, printed);
-  EXPECT_NEAR(printed[20], 0.6 * 0.1 + 0.4 * 0.9, 1e-9);
+  EXPECT_NEAR(PrintOn(0.9, *TPrintingTechnique::Make({&ink, 1}), {0.6})[20], 0.6 * 0.1 + 0.4 * 0.9, 1e-9);
 }
 
 TEST(TPrintingTechnique, KnowsMoreOfInksThatAreListed) {
@@ -148,6 +148,6 @@ TEST(TPrintingTechnique, NeedsTints) {
   const auto library = opened->Get();
   const auto solidAlone =
       std::make_shared<TInk>(library, TInk::Description(), cdbi_color_new(library, Flat(0.5), "spec"));
-  EXPECT_EQ(TPrintingTechnique::Make(std::array{NewInk(library, {1, 1}), solidAlone}), nullptr);
+  EXPECT_EQ(TPrintingTechnique::Make(std::array<InkHandle, 2>{solidAlone}), nullptr);
   EXPECT_NE(TPrintingTechnique::Make(std::vector(25, NewInk(library, {1, 1}))), nullptr);
 }

@@ -38,7 +38,7 @@ Curve CorrectTints(InkConverter& converter, const CurveInput& input) {
   const StrategySettings& settings = converter.GetSettings();
   const bool optimizes = settings.useOptimizedDgc && (!converter.IsProof() || settings.linearizeSpotColors);
   Curve curve = Unchanged();
-  if (optimizes && !input.isSolidOfLink && input.link && input.spotInk && input.spotInk->IsRealInk())
+  if (optimizes && input.opaqueSolid.empty() && input.link && input.spotInk && input.spotInk->IsRealInk())
     curve = converter.MakeOptimizedInkCurve(*input.spotInk, *input.link, input.channel);
   else if (settings.linearizeSpotColors && !input.opaqueSolid.empty()) {
     std::vector<double> solid = input.opaqueSolid;

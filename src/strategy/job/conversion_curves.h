@@ -20,8 +20,8 @@ struct CurveInput {
   InkHandle spotInk{};
   std::shared_ptr<TProcLink> link{};
   int channel = -1;
-  std::vector<double> opaqueSolid{};  // percent of ink in each channel; empty for other inks
-  bool isSolidOfLink = false;         // a link prints it over others
+  // Percent of ink in each channel, of a solid that no link finds. Empty for other inks.
+  std::vector<double> opaqueSolid{};
   // Light tints may need more ink: the first one above none gets `cutoff`, and from `lightest` on all get
   // what they ask for. Device values.
   struct Bump {

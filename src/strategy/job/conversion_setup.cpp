@@ -106,22 +106,16 @@ bool ConversionSetup::ChooseSolid(Input& input) {
     ChooseSolidOfItem(input);
   else if (!ChooseSolidOfBook(input))
     return false;
-  input.hasOwnColour =
-      input.customValues.empty() &&
-      !(input.solid && (input.solid->by == By::customValues || input.solid->by == By::conversionTable));
   const InkHandle modified = converter_.ModifyInk(input.ink);
   const TInk& ink = modified ? *modified : *input.ink;
-  input.isWhite = input.hasOwnColour && IsWhite(ink, White::any);
-  // The nearest colour to white on a dark board can be a darker one. A shared link knows best what the ink
-  // hides of others, unless the paper of the source is printed.
-  if (input.isWhite && pixels_ == Pixels::withLayers) {
+  const bool isChosen = !input.customValues.empty() || (input.solid && input.solid->IsChosen());
+  input.isWhite = !isChosen && IsWhite(ink, White::any);
+  // The link of all layers knows what white hides of others. Without it, the nearest colour to white on a
+  // dark board can be a darker one.
+  if (input.isWhite && pixels_ == Pixels::withLayers)
     input.solid.reset();
-  } else if (input.isWhite && IsWhite(ink, White::lighterThanPress)) {
-    if (isUnified_ && converter_.IsProof() && intent_ != TQor::RenderingIntent::Absolute)
-      input.customValues.assign(destination_->GetNrInks(), 1.0);
-    else
-      input.solid = {By::barePaper, input.ink};
-  }
+  else if (input.isWhite && IsWhite(ink, White::lighterThanPress))
+    input.solid = {By::barePaper, input.ink};
   if (input.solid && !input.solid->onlyExtraInks) input.road = Road::solid;
   return true;
 }

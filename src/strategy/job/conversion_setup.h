@@ -25,7 +25,7 @@ struct SpotInks {
     InkHandle ofJob{};
     double opacity = 0;
     std::vector<bool> inkMask{};  // of the job: with other inks its solid is another one
-    InkHandle printed{};
+    InkHandle printed{};  // with the changes of the strategy; once it is matched, as a unified link knows it
     InkHandle onPaper{};  // with all others, where links of their own print them
     // For a unified link, once it is matched: the device values that its solid is to become, and the colours
     // of its tints. Both may be empty.
@@ -67,8 +67,7 @@ class ConversionSetup {
     Road road = Road::none;
     std::optional<OpaqueInkSource> solid{};  // also for the extra inks of one that a link prints
     std::vector<double> customValues{};      // with which a unified link prints it
-    bool hasOwnColour = false;               // unless somebody chose what it prints with
-    bool isWhite = false;                    // that of paper
+    bool isWhite = false;                    // that of paper, unless somebody chose what it prints with
     bool isMeasured = false;                 // a unified link knows it by what the press prints of it
     CurveInput curve{};
 
@@ -146,9 +145,10 @@ class ConversionSetup {
   // ---- conversion_setup_unified.cpp: process and spot inks through one link ----
   std::shared_ptr<const TWFC> GetBackgroundOfUnifiedInks() const;
   bool AddUnifiedLink();
-  std::vector<Input*> OrderUnifiedInks();
+  std::vector<Input*> FindUnifiedInks();
   bool GatherUnifiedInks(TProcFac::Unified& wanted, std::vector<std::vector<double>>& solids,
                          Conversion::LinkInputs& inputs);
+  const SpotInks::Ink* FindMatchedInk(const Input& input);  // null, with the error set, when it can't be
   bool MatchInk(SpotInks::Ink& ink, const Input& input);
   InkHandle MeasurePrint(std::span<const double> solid, double opacity);
   InkHandle ShowGround(const InkHandle& white);

@@ -59,16 +59,16 @@ bool ConversionSetup::LeaveSolidsToLink() {
     // Where the paper is printed, the link finds all solids that nobody chose: no plates print them
     // elsewhere.
     input.isMeasured = isKept || !printsPaper_;
-    input.curve.isSolidOfLink = true;
+    input.curve.opaqueSolid.assign(output_.GetNrChannels(), 0.0);
     input.customValues.assign(inks, 1.0);
     if (isKept) continue;
     auto solid = FindOpaqueSolid(converter_, *input.solid, output_, inkMask_);
     if (!solid) return false;
     input.curve.opaqueSolid = *solid;
     for (int ink = 0; ink < inks; ++ink) input.customValues[ink] -= std::exchange((*solid)[ink], 0) / 100;
+    if (!input.isMeasured && !input.solid->IsChosen()) input.customValues.clear();
     input.road = Road::link;
     input.solid.reset();
-    if (!input.isMeasured && input.hasOwnColour) input.customValues.clear();
     // What lies beyond the inks of the press comes over them.
     if (std::ranges::any_of(*solid, [](double percent) { return percent > 0; }))
       job_->opaqueInks.push_back({NumberOf(input), *std::move(solid)});

@@ -22,8 +22,6 @@ SpotInks::Ink& ConversionSetup::FindSpotInk(const InkHandle& ink, double opacity
 
   InkHandle printed = converter_.ModifyInk(ink);
   if (!printed) printed = ink;
-  if (ink->IsOfColourLibrary())
-    if (auto onPaper = converter_.AdjustInkWhitePointToSource(*printed)) printed = std::move(onPaper);
   if ((printed->GetOpacity() > kTransparent) != (opacity > kTransparent))
     printed = converter_.GetLibrary()->GetInkDatabase()->NewChangedOpacity(*printed, opacity);
   return spots_->inks.emplace_back(

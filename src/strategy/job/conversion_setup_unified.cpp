@@ -85,33 +85,17 @@ bool ConversionSetup::AddUnifiedLink() {
   return true;
 }
 
-// A press prints its own inks in one order, and a job may tell them in any. Only opaque inks keep them apart:
-// others lie between them, and change nothing where they don't print.
-std::vector<ConversionSetup::Input*> ConversionSetup::OrderUnifiedInks() {
-  std::vector<Input*> order, ofPress;
-  std::vector<std::size_t> places;
-  const auto arrange = [&] {
-    std::ranges::stable_sort(ofPress, {}, &Input::processInk);
-    for (std::size_t i = 0; i < places.size(); ++i) order[places[i]] = ofPress[i];
-    places.clear();
-    ofPress.clear();
-  };
-  for (Input& input : inputs_) {
-    if (input.road != Road::link && !IsLayer(input)) continue;
-    if (input.opacity > kTransparent) arrange();
-    if (!input.IsSpot()) {
-      places.push_back(order.size());
-      ofPress.push_back(&input);
-    }
-    order.push_back(&input);
-  }
-  arrange();
-  std::ranges::stable_partition(order, [](const Input* input) { return input->info == kWhiteInk; });
-  return order;
+// In the order of printing. The white of a press lies under all others, wherever the job tells it.
+std::vector<ConversionSetup::Input*> ConversionSetup::FindUnifiedInks() {
+  std::vector<Input*> inks;
+  for (Input& input : inputs_)
+    if (input.road == Road::link || IsLayer(input)) inks.push_back(&input);
+  std::ranges::stable_partition(inks, [](const Input* input) { return input->info == kWhiteInk; });
+  return inks;
 }
 
 // As they lie on one another. All process inks take part, whether the job has them or not. Those between two
-// spot inks print together, in the order of the source. An ink that comes again above a spot ink lies there
+// spot inks stand together, in the order of the source. An ink that comes again above a spot ink stands there
 // once more: so it prints as if it were the only one where the other doesn't.
 bool ConversionSetup::GatherUnifiedInks(TProcFac::Unified& wanted, std::vector<std::vector<double>>& solids,
                                         Conversion::LinkInputs& inputs) {
@@ -138,7 +122,7 @@ bool ConversionSetup::GatherUnifiedInks(TProcFac::Unified& wanted, std::vector<s
     }
     hasMissing = true;
   };
-  for (Input* const next : OrderUnifiedInks()) {
+  for (Input* const next : FindUnifiedInks()) {
     Input& input = *next;
     const int number = NumberOf(input);
     if (!input.IsSpot()) {
@@ -146,25 +130,28 @@ bool ConversionSetup::GatherUnifiedInks(TProcFac::Unified& wanted, std::vector<s
       continue;
     }
     addProcessInks();
-    SpotInks::Ink& ink = FindSpotInk(input.ink, input.opacity);
-    if (!ink.isMatched) ink.isMatched = MatchInk(ink, input);
-    if (!ink.isMatched) return false;
-    if (matchesSolids_ && !input.item && ink.solid.empty())
-      converter_.Warn("TColTransf::InitConvert : The solid of " + input.info.GetInkName() +
-                      " is not matched: the device link prints it, by a black-generation preset.");
-    // Without its spectrum, the other inks would not follow the light either.
-    if (!ink.printed->IsSpectralInk())
-      if (auto measured = TProcUnified::MakeAdjustedInk(*ink.printed, *wanted.base))
-        ink.printed = std::move(measured);
-    input.curve.spotInk = ink.printed;
-    add(ink.printed, {number});
-    wanted.tintTargets.back() = ink.tints;
-    solids.back() = ink.solid;
+    const SpotInks::Ink* const ink = FindMatchedInk(input);
+    if (!ink) return false;
+    input.curve.spotInk = ink->printed;
+    add(ink->printed, {number});
+    wanted.tintTargets.back() = ink->tints;
+    solids.back() = ink->solid;
   }
   addProcessInks();
   return true;
 }
 
+const SpotInks::Ink* ConversionSetup::FindMatchedInk(const Input& input) {
+  SpotInks::Ink& ink = FindSpotInk(input.ink, input.opacity);
+  if (!ink.isMatched) ink.isMatched = MatchInk(ink, input);
+  if (!ink.isMatched) return nullptr;
+  if (matchesSolids_ && !input.item && ink.solid.empty())
+    converter_.Warn("TColTransf::InitConvert : The solid of " + input.info.GetInkName() +
+                    " is not matched: the device link prints it, by a black-generation preset.");
+  return &ink;
+}
+
+// Settles what the link takes the ink for, and with which amounts it prints the solid.
 bool ConversionSetup::MatchInk(SpotInks::Ink& ink, const Input& input) {
   const bool hasOwnTints = settings_.tintBehavior == TQor::UnprofiledInksTintBehavior::OfInk;
   if (input.isMeasured) ink.printed = MeasurePrint(input.customValues, input.opacity);
@@ -201,16 +188,12 @@ InkHandle ConversionSetup::ShowGround(const InkHandle& white) {
 
 // As it would be measured where the press prints its tints.
 InkHandle ConversionSetup::MeasurePrint(std::span<const double> solid, double opacity) {
-  constexpr int kSteps = 10;
   const auto library = converter_.GetLibrary();
   std::vector<double> percentages;
   std::vector<ColourHandle> colours;
-  for (int step = 0; step <= kSteps; ++step) {
-    const double share = step / double{kSteps};
-    const auto lab = PrintSolid(solid, GetIntentOfInks(), share);
-    if (!lab) return nullptr;
+  for (const auto& [share, lab] : PrintTints(solid)) {
     percentages.push_back(100 * share);
-    colours.push_back(cdbi_color_new(library, *lab, "lab"));
+    colours.push_back(cdbi_color_new(library, lab, "lab"));
   }
   return library->GetInkDatabase()->AddMeasuredInkLW(TLooseInks::kBook, percentages, colours, opacity);
 }
@@ -278,11 +261,11 @@ TQor::RenderingIntent ConversionSetup::GetIntentOfInks() const {
 }
 
 std::map<double, ConversionSetup::Lab> ConversionSetup::PrintTints(std::span<const double> solid) {
-  constexpr int kFirst = 25, kLast = 95, kStep = 5;  // percent
+  constexpr int kSteps = 10;
   std::map<double, Lab> tints;
-  for (int percent = kFirst; percent <= kLast; percent += kStep)
-    if (const auto lab = PrintSolid(solid, GetIntentOfInks(), percent / 100.0))
-      tints.emplace(percent / 100.0, *lab);
+  for (int step = 0; step <= kSteps; ++step)
+    if (const auto lab = PrintSolid(solid, GetIntentOfInks(), step / double{kSteps}))
+      tints.emplace(step / double{kSteps}, *lab);
   return tints;
 }
 
@@ -306,22 +289,10 @@ InkHandle ConversionSetup::AdjustInkToCustomValues(const InkHandle& ink, const I
   for (std::size_t i = 0; i < offset.size(); ++i)
     offset[i] = weight * ((*wanted)[i] - std::lerp((*found)[i], (*lab)[i], shareOfInk));
 
-  const auto inks = converter_.GetLibrary()->GetInkDatabase();
-  TInkModification modification{.ink = ink->GetInkInfo()};
-  const auto add = [&](double tint) {
-    modification.labOffsets.push_back({100 * tint, {offset[0] * tint, offset[1] * tint, offset[2] * tint}});
-  };
-  const auto measured = ink->GetRealInk();
-  // On the paper alone it looks like its colour, and others see the ink that has it.
-  if (measured && measured->HasLook()) {
-    add(1);
-    const auto changed = inks->GetInk(modification, own);
-    return changed ? PutOnPaper(changed) : ink;
-  }
-  if (measured)
-    for (const auto& tint : measured->GetTints()) add(1 - tint.fraction);
-  else
-    add(1);
-  const auto changed = inks->GetInk(modification, ink);
-  return changed ? changed : ink;
+  // On the paper alone it may have a look of its own, and others see the ink that has it.
+  const bool hasLook = ink->IsRealInk() && ink->GetRealInk()->HasLook();
+  const auto changed = converter_.GetLibrary()->GetInkDatabase()->GetInk(
+      {.ink = ink->GetInkInfo(), .labOffsets = {{0, {}}, {100, offset}}}, hasLook ? own : ink);
+  if (!changed) return ink;
+  return hasLook ? PutOnPaper(changed) : changed;
 }

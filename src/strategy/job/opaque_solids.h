@@ -15,6 +15,9 @@ struct OpaqueInkSource {
   std::string table{};  // the conversion table of the ink's book, with that source alone
   // With custom values: the inks of the destination are printed by a unified link.
   bool onlyExtraInks = false;
+
+  // By somebody. Others come from the colour of the ink.
+  bool IsChosen() const { return by == By::customValues || by == By::conversionTable; }
 };
 
 // Percent of ink of the solid in every output channel; what is above 100 goes to the double strike. An empty

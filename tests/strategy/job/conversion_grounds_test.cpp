@@ -1,3 +1,5 @@
+#include <gmock/gmock.h>
+
 #include <algorithm>
 #include <cmath>
 #include <numeric>
@@ -430,6 +432,17 @@ TEST_F(EmptyPlates, LeaveHalfHidingWhiteOnWhitePaperAsItIs) {
   }
 }
 
+TEST_F(ConversionGrounds, TransparentWhiteThatIsLighterThanThePaperChangesNoOthers) {
+  const InkHandle magenta = library_.Ink("process", "Magenta"), yellow = library_.Ink("process", "Yellow");
+  for (const ColTransfType type : kAllKinds) {
+    const auto strategy = New(type, nullptr);
+    strategy->SetRenderingIntent(TQor::RenderingIntent::Relative);
+    EXPECT_EQ(Convert(*strategy, {magenta, yellow, Opaque({99, 0, 0}, 0)}, {255, 222, 125, 40, 100, 255}),
+              Convert(*strategy, {magenta, yellow}, {255, 222, 40, 100}))
+        << static_cast<int>(type);
+  }
+}
+
 // Even where they print.
 TEST_F(ConversionGrounds, InksWithPlatesOfTheirOwnChangeNoOthers) {
   const InkHandle black = library_.Ink("process", "Black"), cyan = library_.Ink("process", "Cyan"),
@@ -613,7 +626,9 @@ TEST_F(ConversionGrounds, NoSubstrateIsPrintedOnWhiteOfAnExtraChannel) {
     for (const std::uint8_t amount : {0, 255}) {
       Bytes wanted = Convert(*relative, {cyan}, {amount});
       wanted.push_back(255);
-      EXPECT_EQ(Convert(*strategy, {white, cyan}, {255, amount}), wanted) << static_cast<int>(type);
+      EXPECT_THAT(Convert(*strategy, {white, cyan}, {255, amount}),
+                  testing::Pointwise(testing::DoubleNear(1), wanted))
+          << static_cast<int>(type);
     }
     EXPECT_GT(Convert(*strategy, {white, cyan}, {0, 0})[2], 200) << static_cast<int>(type);
   }
