@@ -235,17 +235,6 @@ std::unique_ptr<TOneMeasurement> MakeMeasurement(TLibrary& library, const TCgats
   return MakeLab(library, GetLabOfMeasurement(library, *spectrum));
 }
 
-// Slips without a right measurement of the same patch.
-std::vector<int> FindUnknown(const TCgats& table, const std::vector<int>& slips) {
-  const PatchOrder order(table);
-  const auto isSlip = [&](int row) { return std::ranges::binary_search(slips, row); };
-  std::vector<int> unknown;
-  std::ranges::copy_if(slips, std::back_inserter(unknown), [&](int slip) {
-    return std::ranges::all_of(order.Find(table.GetCoordinates(slip)), isSlip);
-  });
-  return unknown;
-}
-
 // The measurements of the grid's patches. Their device values are the grid's own. Answers what is wrong when
 // no press prints what the table says.
 std::string AddPatches(TLibrary& library, const TCgats& measured, std::span<const int> rows, int rowsBefore,

@@ -5,6 +5,7 @@
 #include <numeric>
 
 #include "cgats/patch_model.h"
+#include "cgats/patch_order.h"
 #include "platform/colour/tcgats.h"
 
 namespace {
@@ -35,8 +36,10 @@ bool DarkensWithInk(const TCgats& table, int black) {
   return together <= 0;
 }
 
-bool IsOfPress(const TCgats& sheet, const PatchModel& model, int black) {
-  return AreFewSlips(model.GetSlips(), sheet.GetNrSamples()) && DarkensWithInk(sheet, black);
+std::string FindFaultAsRead(const TCgats& sheet, const PatchModel& model, int black) {
+  constexpr std::size_t kPatchesForSlip = 40;
+  std::string fault = TellMisreadRows(model.GetSlips(), sheet.GetNrSamples(), kPatchesForSlip);
+  return fault.empty() && !DarkensWithInk(sheet, black) ? kOfOtherChart : fault;
 }
 
 }  // namespace
@@ -58,18 +61,21 @@ JudgedSheet JudgeSheet(const TCgats& chart, const TCgats& printed, int black) {
 }
 
 std::string FindFault(const TCgats& sheet, const PatchModel& model, int black) {
-  if (IsOfPress(sheet, model, black)) return {};
-  if (sheet.ContainsLab()) {
-    const TCgats turned = ReadFromOtherEnd(sheet);
-    if (IsOfPress(turned, PatchModel(turned, PatchModel::Values::labs), black)) return kReadFromOtherEnd;
-  }
-  return TellMisreadRows(model.GetSlips(), sheet.GetNrSamples());
+  std::string fault = FindFaultAsRead(sheet, model, black);
+  if (fault.empty() || !sheet.ContainsLab()) return fault;
+  const TCgats turned = ReadFromOtherEnd(sheet);
+  const PatchModel ofTurned(turned, PatchModel::Values::labs);
+  return FindFaultAsRead(turned, ofTurned, black).empty() ? kReadFromOtherEnd : fault;
 }
 
-// Two beside each other are seldom misread by chance: so a strip ends.
-bool AreFewSlips(std::span<const int> slips, std::size_t patches, std::size_t patchesForSlip) {
-  return slips.size() <= std::max<std::size_t>(1, patches / patchesForSlip) &&
-         std::ranges::adjacent_find(slips, [](int row, int next) { return next == row + 1; }) == slips.end();
+std::vector<int> FindUnknown(const TCgats& sheet, std::span<const int> slips) {
+  const PatchOrder order(sheet);
+  const auto isSlip = [&](int row) { return std::ranges::binary_search(slips, row); };
+  std::vector<int> unknown;
+  std::ranges::copy_if(slips, std::back_inserter(unknown), [&](int slip) {
+    return std::ranges::all_of(order.Find(sheet.GetCoordinates(slip)), isSlip);
+  });
+  return unknown;
 }
 
 std::string TellRows(std::span<const int> rows) {
@@ -93,8 +99,10 @@ std::string TellSlips(std::span<const int> rows) {
   return TellRows(rows) + " contradict" + (rows.size() == 1 ? "s" : "") + " the patches around: left out.";
 }
 
-std::string TellMisreadRows(std::span<const int> rows, std::size_t patches) {
-  if (AreFewSlips(rows, patches) || ScatteredValues::kPointsForSlip * rows.size() >= patches)
-    return kOfOtherChart;
+std::string TellMisreadRows(std::span<const int> rows, std::size_t patches, std::size_t patchesForSlip) {
+  // Two beside each other are seldom misread by chance: so a strip ends.
+  const auto pair = std::ranges::adjacent_find(rows, [](int row, int next) { return next == row + 1; });
+  if (pair == rows.end() && rows.size() <= std::max<std::size_t>(1, patches / patchesForSlip)) return {};
+  if (ScatteredValues::kPointsForSlip * rows.size() >= patches) return kOfOtherChart;
   return TellRows(rows) + " were misread, for they contradict the patches around. Measure them again.";
 }

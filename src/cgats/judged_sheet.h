@@ -21,15 +21,15 @@ JudgedSheet JudgeSheet(const TCgats& chart, const TCgats& printed, int black);
 // The fault alone, of a sheet that has this model.
 std::string FindFault(const TCgats& sheet, const PatchModel& model, int black);
 
-// Sheets with more slips are measured again.
-bool AreFewSlips(std::span<const int> slips, std::size_t patches, std::size_t patchesForSlip = 40);
+// Slips without a right measurement of the same patch.
+std::vector<int> FindUnknown(const TCgats& sheet, std::span<const int> slips);
 
-// What hosts hear of rows, which they count from 1: "Rows 3, 7 to 12 and 20".
+// What hosts hear of rows, which they count from 1: "Rows 3, 7 to 12, 20".
 std::string TellRows(std::span<const int> rows);
 // Of those that were passed over; empty for none.
 std::string TellSlips(std::span<const int> rows);
-// Of more of them.
-std::string TellMisreadRows(std::span<const int> rows, std::size_t patches);
+// Of more of them than one of so many patches, for which a sheet is measured again; else empty.
+std::string TellMisreadRows(std::span<const int> rows, std::size_t patches, std::size_t patchesForSlip);
 constexpr const char* kReadFromOtherEnd =
     "The sheet was read from its other end: the colours fit the patches in reverse order. "
     "Turn it and measure it again.";

@@ -6,6 +6,7 @@
 
 #include "platform/colour/tcgats.h"
 #include "platform/numeric/finite.h"
+#include "platform/numeric/geometry.h"
 
 namespace {
 
@@ -18,7 +19,7 @@ struct MeanLab {
   void Add(std::span<const double> lab) {
     constexpr double kSameColour = 2;
     const Ramps::Lab colour{lab[0], lab[1], lab[2]};
-    areAlike = areAlike && (count == 0 || Ramps::GetDistance(Get(), colour) < kSameColour);
+    areAlike = areAlike && (count == 0 || Distance(Get(), colour) < kSameColour);
     for (std::size_t i = 0; i < sum.size(); ++i) sum[i] += lab[i];
     ++count;
   }
@@ -44,10 +45,6 @@ double GoOn(const Tone& far, const Tone& near, double amount) {
 }
 
 }  // namespace
-
-double Ramps::GetDistance(const Lab& a, const Lab& b) {
-  return std::hypot(a[0] - b[0], a[1] - b[1], a[2] - b[2]);
-}
 
 std::optional<int> FindSingleInk(std::span<const double> amounts) {
   const auto prints = [](double amount) {
@@ -85,7 +82,7 @@ std::optional<Ramps> ReadRamps(const TCgats& chart, int inkCount, double step) {
     for (const auto& [amount, lab] : patches)
       ramp.push_back({amount, lab.Get(), lab.count > 1 && lab.areAlike});
     const auto differs = [&](const Ramps::Patch& patch) {
-      return ramps.GetStrength(patch) >= kLeastDifference;
+      return Distance(patch.lab, ramps.paper) >= kLeastDifference;
     };
     if (ramp.size() < kFewestPatches || std::ranges::none_of(ramp, differs)) return std::nullopt;
   }

@@ -17,9 +17,6 @@ struct Ramps {
   };
   Lab paper;
   std::vector<std::vector<Patch>> inks;  // in rising order, without the paper
-
-  static double GetDistance(const Lab& a, const Lab& b);
-  double GetStrength(const Patch& patch) const { return GetDistance(patch.lab, paper); }
 };
 
 // How strong an ink is with some amount of it.

@@ -2,10 +2,8 @@
 
 #include <algorithm>
 #include <cmath>
-#include <span>
 
 #include "cgats/judged_sheet.h"
-#include "cgats/patch_order.h"
 #include "cgats/ramps.h"
 #include "inklimit/ink_end.h"
 #include "platform/colour/tcgats.h"
@@ -33,15 +31,11 @@ std::vector<double> FindSingleLimits(const Ramps& ramps) {
 
 std::string TellDecisiveSlips(const JudgedSheet& sheet) {
   std::vector<int> decisive;
-  if (sheet.slips.empty()) return {};
-  const PatchOrder order(*sheet.chart);
-  const auto isSlip = [&](int row) { return std::ranges::binary_search(sheet.slips, row); };
-  for (const int slip : sheet.slips) {
+  for (const int slip : FindUnknown(*sheet.chart, sheet.slips)) {
     const auto amounts = sheet.chart->GetCoordinates(slip);
     const int ink = FindSingleInk(amounts).value_or(-1);
     const auto ramps = ReadRamps(*sheet.chart, static_cast<int>(amounts.size()));
-    const bool isKnown = !std::ranges::all_of(order.Find(amounts), isSlip);  // by a repeated patch
-    if (ink < 0 || isKnown || !ramps) continue;
+    if (ink < 0 || !ramps) continue;
     auto tones = GetTones(*ramps, ink);
     const auto unknown = std::ranges::find(tones, amounts[ink], &Tone::amount);
     unknown->strength = std::max(unknown->strength, TellMost(tones, unknown - tones.begin()));

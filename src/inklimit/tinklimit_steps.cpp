@@ -57,7 +57,7 @@ TInkLimit::Chart TakeSheet(JudgedSheet sheet, TQor::InkSet inkSet) {
     error_mess_fl(sheet.fault);
     return nullptr;
   }
-  if (const std::string passed = TellSlips(sheet.slips); !passed.empty()) reuse_warn(kWarning, passed);
+  if (!sheet.slips.empty()) reuse_warn(kWarning, TellSlips(sheet.slips));
   return sheet.chart;
 }
 

@@ -118,14 +118,12 @@ std::optional<InkSearch::Found> InkSearch::FindOf(const Group& group, const Colo
     const double missed = RefineInksFromAfar(print, colour.aim, values, black);
     if (!std::isfinite(missed)) return std::nullopt;
     put(values);
-    Found found{
-        .device = device, .missed = missed, .before = vect_distance(colour.aim.data(), now->data(), 3)};
+    Found found{.device = device, .missed = missed, .before = Distance(colour.aim, *now)};
     std::ranges::transform(device, start, device.begin(),
                            [](double next, double before) { return std::midpoint(next, before); });
     const auto halfway = colour.print(device);
     if (!halfway) return std::nullopt;
-    found.lost =
-        std::max(vect_distance(colour.aim.data(), halfway->data(), 3) - std::max(missed, found.before), 0.0);
+    found.lost = std::max(Distance(colour.aim, *halfway) - std::max(missed, found.before), 0.0);
     device.assign(start.begin(), start.end());
     return found;
   };

@@ -9,6 +9,7 @@
 #include "platform/colour/tcgats.h"
 #include "platform/curves/end_with_solid.h"
 #include "platform/curves/tonecurve.h"
+#include "platform/numeric/geometry.h"
 
 using TQor::InkSetInk;
 using Status = TQor::TLinearizationChannelStatus;
@@ -16,11 +17,6 @@ using Status = TQor::TLinearizationChannelStatus;
 namespace {
 
 constexpr std::size_t kSteps = std::tuple_size_v<InkRamp>;
-
-double Distance(const LabColour& a, const LabColour& b,
-                TQor::DifferenceFunction difference = TQor::DifferenceFunction::CIE1976) {
-  return std::sqrt(TLabSpace::CalcSquareDeltaEConvertedStatic(a, b, difference));
-}
 
 // Where between two colours the one nearest to another lies, from 0 to 1.
 double SegmentParameter(const LabColour& colour, const LabColour& start, const LabColour& end) {
@@ -212,7 +208,8 @@ bool HasChanged(const InkRamp& measured, const InkRamp& previous, TQor::Differen
   constexpr double kMean = 0.5, kLargest = 3;
   Deviations deviations;
   for (std::size_t step = 0; step < kSteps; ++step)
-    deviations.Add(Distance(previous[step], measured[step], difference));
+    deviations.Add(
+        std::sqrt(TLabSpace::CalcSquareDeltaEConvertedStatic(previous[step], measured[step], difference)));
   return deviations.GetMean() > kMean || deviations.GetLargest() > kLargest;
 }
 

@@ -5,20 +5,6 @@
 #include "platform/numeric/scattered_values.h"
 #include "process/tproc.h"
 
-namespace {
-
-LabColour GetDifference(const MeasuredPatch& patch) {
-  LabColour difference = patch.measured;
-  for (std::size_t i = 0; i < difference.size(); ++i) difference[i] -= patch.expected[i];
-  return difference;
-}
-
-double Distance(const LabColour& a, const LabColour& b) {
-  return vect_distance(a.data(), b.data(), a.size());
-}
-
-}  // namespace
-
 JudgedPatches JudgePatches(std::span<const MeasuredPatch> patches) {
   constexpr ScatteredValues::Reach kOffProcess{20, 1};  // in Lab
   std::vector<double> amounts, differences;
@@ -26,14 +12,13 @@ JudgedPatches JudgePatches(std::span<const MeasuredPatch> patches) {
   for (const MeasuredPatch& patch : patches) {
     judged.labs.push_back(patch.measured);
     for (const double value : patch.device) amounts.push_back(1 - value);
-    for (const double value : GetDifference(patch)) differences.push_back(value);
+    for (int i = 0; i < 3; ++i) differences.push_back(patch.measured[i] - patch.expected[i]);
   }
   if (patches.empty()) return judged;
   const int inks = static_cast<int>(patches[0].device.size());
   const ScatteredValues told(inks, amounts, 3, differences, kOffProcess);
   judged.slips = told.GetSlips();
-  if (!AreFewSlips(judged.slips, patches.size()))
-    judged.fault = TellMisreadRows(judged.slips, patches.size());
+  judged.fault = TellMisreadRows(judged.slips, patches.size(), kPatchesForSlip);
   for (const int slip : judged.slips) {
     LabColour difference;
     told.At(std::span(amounts).subspan(static_cast<std::size_t>(slip) * inks, inks), difference);

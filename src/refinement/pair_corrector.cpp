@@ -42,10 +42,6 @@ Correction FindCorrection(const LabColour& printed, const LabColour& reference) 
   return {Refined, missing};
 }
 
-double Distance(const LabColour& a, const LabColour& b) {
-  return vect_distance(a.data(), b.data(), a.size());
-}
-
 // A part of the way from some device values to others.
 std::vector<double> GoTowards(std::span<const double> from, std::span<const double> to, double part) {
   std::vector<double> device;
@@ -89,6 +85,20 @@ std::vector<double> Complement(std::span<const double> values) {
   std::vector<double> others;
   for (const double value : values) others.push_back(1 - value);
   return others;
+}
+
+std::vector<TRefinementPair*> GetSheet(std::span<TRefinementPair> pairs) {
+  std::vector<TRefinementPair*> sheet;
+  for (TRefinementPair& pair : pairs)
+    if (pair.GetLast().measured) sheet.push_back(&pair);
+  return sheet;
+}
+
+// A press prints the colours of its process, on other paper and with other gain and strength of each ink.
+std::string FindFault(const PressModel& press, std::size_t patches) {
+  constexpr double kOtherInks = 10;  // in Lab
+  if (press.GetUsualRest() > kOtherInks) return kOfOtherChart;
+  return TellMisreadRows(press.GetSlips(), patches, kPatchesForSlip);
 }
 
 }  // namespace
@@ -311,28 +321,17 @@ std::optional<PressModel> PairCorrector::LearnPress(const Sheet& sheet, End end)
   return PressModel(settings_.process->GetNrInks(), process, prints);
 }
 
-namespace {
-
-std::vector<TRefinementPair*> GetSheet(std::span<TRefinementPair> pairs) {
-  std::vector<TRefinementPair*> sheet;
-  for (TRefinementPair& pair : pairs)
-    if (pair.GetLast().measured) sheet.push_back(&pair);
-  return sheet;
+std::string PairCorrector::TellOtherWhiteOf(const Sheet& sheet) const {
+  const auto paper = std::ranges::find_if(sheet, [](const TRefinementPair* pair) {
+    return std::ranges::all_of(pair->GetLast().device, [](double value) { return value == 1; });
+  });
+  if (!settings_.rules.isPress || paper == sheet.end()) return {};
+  return TellOtherWhite(*settings_.process, settings_.isRelative ? White::ofPaper : White::ofLight,
+                        *(*paper)->GetLast().measured);
 }
-
-// A press prints the colours of its process, on other paper and with other gain and strength of each ink. As
-// these are known, a sheet bears more slips than one whose patches only judge each other.
-std::string FindFault(const PressModel& press, std::size_t patches) {
-  constexpr double kOtherInks = 10;  // in Lab
-  constexpr std::size_t kPatchesForSlip = 30;
-  if (press.GetUsualRest() > kOtherInks) return kOfOtherChart;
-  const std::vector<int>& slips = press.GetSlips();
-  return AreFewSlips(slips, patches, kPatchesForSlip) ? "" : TellMisreadRows(slips, patches);
-}
-
-}  // namespace
 
 JudgedPatches PairCorrector::Judge(const Sheet& sheet, const std::optional<PressModel>& press) const {
+  if (std::string other = TellOtherWhiteOf(sheet); !other.empty()) return {.fault = std::move(other)};
   if (press) {
     std::string fault = FindFault(*press, sheet.size());
     if (!fault.empty() && FindFault(*LearnPress(sheet, End::last), sheet.size()).empty())

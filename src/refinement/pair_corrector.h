@@ -78,6 +78,8 @@ class PairCorrector {
   using Sheet = std::vector<TRefinementPair*>;  // those that were measured
   enum class End { first, last };               // from which the sheet was read
   std::optional<PressModel> LearnPress(const Sheet& sheet, End end) const;
+  // What the host hears when the paper has the colour that it has by the other white; else empty.
+  std::string TellOtherWhiteOf(const Sheet& sheet) const;
   // By the press, if enough colours tell of it, or by the process.
   JudgedPatches Judge(const Sheet& sheet, const std::optional<PressModel>& press) const;
   std::optional<InkSearch::Found> FindInks(const TRefinementPair& pair, const PressModel& press,

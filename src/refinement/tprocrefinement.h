@@ -166,8 +166,6 @@ class TProcRefinement : public TQorObj {
   bool IsFinalized() const;                           // what is measured next belongs to another print
   // Tells people, and answers false, when it can't be this print: then the colours print as before.
   bool EndLastPrint(std::string_view function);
-  // What the host hears when the paper has the colour that it has by the other white; else empty.
-  std::string TellOtherWhiteOfPrint() const;
   void TakeBackMeasurements();  // they can be made anew
   // The same of ramps that belong to each other's inks.
   std::string FindExchangedInks(std::span<const InkRamp> ramps) const;

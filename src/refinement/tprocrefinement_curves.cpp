@@ -123,7 +123,7 @@ int TProcRefinement::SetLinearizationCurves(const TCgats& measured, const std::v
     if (const std::string other = TellOtherWhite(*process_, White::ofLight, ramps->front()[0]);
         !other.empty())
       return Refuse(kHere, other);
-  if (const std::string passed = TellSlips(sheet.slips); !passed.empty()) Warn(kHere, passed);
+  if (!sheet.slips.empty()) Warn(kHere, TellSlips(sheet.slips));
   if (what_.toneTargets) {
     using enum ToneCorrection::Steps;
     tones_ = ToneCorrection::ToTargets(targets.empty() ? *what_.toneTargets : targets, *ramps,

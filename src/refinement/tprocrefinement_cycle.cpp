@@ -13,7 +13,6 @@
 #include "platform/colour/tcgats.h"
 #include "platform/numeric/finite.h"
 #include "process/tproc.h"
-#include "refinement/measured_sheet.h"
 #include "refinement/section_converter.h"
 #include "refinement/tprocrefinement.h"
 
@@ -265,8 +264,7 @@ bool TProcRefinement::EndLastPrint(std::string_view function) {
     if (pairs_[i].IsDecidedForNow()) last.push_back(static_cast<int>(i));
     pairs_[i].TakeBackDecision();
   }
-  JudgedPatches sheet{.fault = TellOtherWhiteOfPrint()};
-  if (sheet.fault.empty()) sheet = corrector->EvaluateTogether(pairs_, last, iteration_);
+  const JudgedPatches sheet = corrector->EvaluateTogether(pairs_, last, iteration_);
   if (!sheet.fault.empty()) {
     TakeBackMeasurements();
     Warn(function, "The last print doesn't count. " + sheet.fault);
@@ -274,16 +272,6 @@ bool TProcRefinement::EndLastPrint(std::string_view function) {
   }
   if (!sheet.slips.empty()) Warn(function, TellSlips(sheet.slips));
   return true;
-}
-
-std::string TProcRefinement::TellOtherWhiteOfPrint() const {
-  if (!linkName_.empty()) return {};
-  for (const TRefinementPair& pair : pairs_) {
-    const RefinementRound& last = pair.GetLast();
-    if (last.measured && std::ranges::all_of(last.device, [](double value) { return value == 1; }))
-      return TellOtherWhite(*process_, isRelative_ ? White::ofPaper : White::ofLight, *last.measured);
-  }
-  return {};
 }
 
 void TProcRefinement::TakeBackMeasurements() {
@@ -298,10 +286,8 @@ int TProcRefinement::Iterate(int mode) {
   if (!EndLastPrint("Iterate")) return -1;
   const std::vector<TRefinementPair> measured = pairs_;
   JudgedPatches sheet;
-  if (const PairCorrector* const corrector = GetCorrector()) {
-    sheet.fault = TellOtherWhiteOfPrint();
-    if (sheet.fault.empty()) sheet = corrector->RefineTogether(pairs_, iteration_);
-  }
+  if (const PairCorrector* const corrector = GetCorrector())
+    sheet = corrector->RefineTogether(pairs_, iteration_);
   if (!sheet.fault.empty()) {
     TakeBackMeasurements();
     return Refuse("Iterate", sheet.fault);

@@ -10,6 +10,7 @@
 #include "inkset/ink_matching.h"
 #include "library/tlibrary.h"
 #include "platform/colour/labspace.h"
+#include "platform/numeric/geometry.h"
 #include "platform/text/messages.h"
 #include "process/tprocfac.h"
 #include "refinement/measured_sheet.h"
@@ -33,10 +34,6 @@ bool UsesOtherInks(std::span<const double> device, const std::vector<bool>& mask
   for (std::size_t ink = 0; ink < std::min(device.size(), mask.size()); ++ink)
     if (!mask[ink] && UsesInk(device[ink])) return true;
   return false;
-}
-
-double Distance(const LabColour& a, const LabColour& b) {
-  return std::sqrt(TLabSpace::CalcSquareDeltaEConvertedStatic(a, b, TQor::DifferenceFunction::CIE1976));
 }
 
 void Tell(const TSpotColorRefinement::Progress& progress, std::size_t done, std::size_t all) {
@@ -211,7 +208,7 @@ std::vector<LabColour> TSpotColorRefinement::PredictPatches(const TRefinementPai
 // Whether most patches are far from their colours, and near those of others.
 bool TSpotColorRefinement::AreOfOtherColours(const TRefinementPair& pair,
                                              std::span<const LabColour> labs) const {
-  constexpr double kFar = 20, kBadDay = 8;  // as for the sheets of whole presses
+  constexpr double kFar = 20, kBadDay = 8;  // in Lab
   const std::vector<LabColour> expected = PredictPatches(pair);
   std::vector<LabColour> far;
   for (std::size_t i = 0; i < std::min(labs.size(), expected.size()); ++i)

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <array>
-#include <cmath>
 #include <cstring>
 #include <functional>
 #include <vector>
@@ -52,22 +51,13 @@ class GrowingTable::Press : public LinkPress {
   explicit Press(const GrowingTable& table)
       : LinkPress(*table.pipeline_), table_(table), device_(table.source_.CountInks()) {}
 
-  // Of the source, where it lies on each input. Good until the next one.
-  std::span<const double> FindSource(std::span<const std::uint16_t> places) {
-    std::array<double, kMostInputs> bytes;
-    std::ranges::transform(places, bytes.begin(), [&](int place) {
-      const double* const point = &table_.bytes_[place / kCell];
-      return place % kCell == 0 ? *point : std::lerp(point[0], point[1], place % kCell / double{kCell});
-    });
-    table_.source_.Find(std::span(bytes).first(places.size()), device_);
-    return device_;
-  }
+  // The colour of the source at a point. Good until the next one.
   std::span<const double> FindSource(std::size_t point) {
-    std::array<std::uint16_t, kMostInputs> places;
+    std::array<double, kMostInputs> bytes;
     const int inputs = table_.table_.inputs, points = table_.table_.points;
-    for (int input = inputs; input-- > 0; point /= points)
-      places[input] = static_cast<std::uint16_t>(kCell * (point % points));
-    return FindSource(std::span(places).first(inputs));
+    for (int input = inputs; input-- > 0; point /= points) bytes[input] = table_.bytes_[point % points];
+    table_.source_.Find(std::span(bytes).first(inputs), device_);
+    return device_;
   }
 
  private:

@@ -3,9 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
-double Distance(const LinkPress::Lab& a, const LinkPress::Lab& b) {
-  return std::hypot(a[0] - b[0], a[1] - b[1], a[2] - b[2]);
-}
+#include "platform/numeric/geometry.h"
 
 LinkPress::LinkPress(const LinkPipeline& pipeline)
     : processes_(pipeline.GetProcesses()),

@@ -47,5 +47,3 @@ class LinkPress {
   const LinkPipeline::ColourSample findColour_;
   std::vector<double> device_;
 };
-
-double Distance(const LinkPress::Lab& a, const LinkPress::Lab& b);

@@ -48,25 +48,15 @@ std::shared_ptr<UnifiedTables> TProcLinkUnified::MakeTables(UnifiedGrid grid,
     return nullptr;
   }
   std::optional<PointColours> colours;
-  std::function<std::shared_ptr<const LabToProcTable>()> labToProc;
+  LabToProcSource labToProc;
   std::shared_ptr<const InksOfLabAndBlack> byLabAndBlack;
   if (par.isUserDefined) {
     // Without the function all points come from the file.
     const auto fail = [](auto&&...) { return -1; };
     colours = MakeInkPoints(function_ ? function_ : fail, par);
   } else if (HasLab()) {
-    colours = MakeLabPoints(par);
-    if (!ofFile) labToProc = TakeLabToProcTable();
-    // Pages without spot inks need none. For four inks and spot inks it is made while the host is told.
-    const bool mayNeedNone = grid.inksAhead == grid.channels.size();
-    if (!labToProc && !ofFile && mayNeedNone && HasGrowingTable(grid)) {
-      const auto pipeline = GetPipelineForKnown();
-      if (auto make = pipeline ? PrepareLabToProcTable(pipeline) : nullptr)
-        labToProc = [make = std::move(make)] { return make({}); };
-    } else if (!labToProc) {
-      if (auto table = FinishLabToProcTable(std::move(ofFile))) labToProc = [table] { return table; };
-    }
-    if (!labToProc) colours.reset();
+    labToProc = ofFile ? [ofFile] { return ofFile; } : FindLabToProcTable(grid);
+    if (labToProc) colours = MakeLabPoints(par);
   } else if (auto pipeline = HasGrowingTable(grid) ? GetPipelineForKnown() : GetPipeline()) {
     if (grid.inksAhead < grid.channels.size()) byLabAndBlack = MakeInksOfLabAndBlack(pipeline, par);
     colours = MakeInkPoints(std::move(pipeline), par);
@@ -85,15 +75,18 @@ std::shared_ptr<UnifiedTables> TProcLinkUnified::MakeTables(UnifiedGrid grid,
                               par.isUserDefined ? std::nullopt : std::optional<InkReduction>(par)});
 }
 
-std::shared_ptr<const LabToProcTable> TProcLinkUnified::FinishLabToProcTable(
-    std::shared_ptr<LabToProcTable> ofFile) {
-  if (ofFile) return ofFile;
-  const auto pipeline = GetPipeline();
+TProcLinkUnified::LabToProcSource TProcLinkUnified::FindLabToProcTable(const UnifiedGrid& grid) {
+  if (auto ofBase = TakeLabToProcTable()) return ofBase;
+  // Pages without spot inks need none. For four inks and spot inks it is made while the host is told.
+  const bool mayNeedNone = grid.inksAhead == grid.channels.size() && HasGrowingTable(grid);
+  const auto pipeline = mayNeedNone ? GetPipelineForKnown() : GetPipeline();
   const auto make = pipeline ? PrepareLabToProcTable(pipeline) : nullptr;
-  return make ? make(GetProgress()) : nullptr;
+  if (make && mayNeedNone) return [make] { return make({}); };
+  const auto made = make ? make(GetProgress()) : nullptr;
+  return made ? [made] { return made; } : LabToProcSource();
 }
 
-std::function<std::shared_ptr<const LabToProcTable>()> TProcLinkUnified::TakeLabToProcTable() const {
+TProcLinkUnified::LabToProcSource TProcLinkUnified::TakeLabToProcTable() const {
   const TProcLinkPar& par = GetProcLinkPar();
   const auto* const source = dynamic_cast<const TProcUnified*>(par.source.get());
   const auto base = std::dynamic_pointer_cast<TProcLinkUnified>(par.baseLink.lock());
@@ -117,14 +110,14 @@ std::function<std::shared_ptr<const LabToProcTable>()> TProcLinkUnified::TakeLab
 bool TProcLinkUnified::CanKeepTables() {
   const TProcLinkPar& par = GetProcLinkPar();
   if (GrowsWithImages()) return true;
-  return !function_ && !par.isUserDefined && !par.MayExchangeInks() && !par.UsesTableOfProfile();
+  return !par.isUserDefined && !par.MayExchangeInks() && !par.UsesTableOfProfile();
 }
 
 bool TProcLinkUnified::GrowsWithImages() { return HasGrowingTable(MakeGrid()); }
 
 std::shared_ptr<const LinkConverter> TProcLinkUnified::ComputeTables() {
   auto tables = MakeTables(MakeGrid(), nullptr);
-  return tables && Finish(*tables, HasGrowingTable(tables->GetGrid())) ? tables : nullptr;
+  return tables && AddCorrections(*tables) && AddGrowingTable(*tables) ? tables : nullptr;
 }
 
 // What the tables print without is known by now.
@@ -153,13 +146,12 @@ bool TProcLinkUnified::HasGrowingTable(const UnifiedGrid& grid) const {
   return !par.isUserDefined && GrowingTable::Suits(inks, par.destination->GetNrInks());
 }
 
-bool TProcLinkUnified::Finish(UnifiedTables& tables, bool hasGrowingTable) {
-  if (!AddCorrections(tables)) return false;
-  if (!hasGrowingTable) return true;
+bool TProcLinkUnified::AddGrowingTable(UnifiedTables& tables) {
+  const UnifiedGrid& grid = tables.GetGrid();
+  if (!HasGrowingTable(grid)) return true;
   auto pipeline = GetPipelineForKnown();
   if (!pipeline) return false;
   TProcLinkPar ofAmounts = GetProcLinkPar();
-  const UnifiedGrid& grid = tables.GetGrid();
   TableLayout layout{.points = GetTablePoints(ofAmounts, static_cast<int>(grid.inksAhead))};
   layout.inputs.assign(grid.channels.size(), kHeldAtNoInk);
   for (std::size_t ink = 0; ink < grid.inksAhead; ++ink)

@@ -51,15 +51,16 @@ class TProcLinkUnified : public TProcLink {
   // Without any point yet. Null, with a message, when a process cannot convert.
   std::shared_ptr<UnifiedTables> MakeTables(UnifiedGrid grid, std::shared_ptr<LabToProcTable> ofFile);
 
-  // The last steps, for tables of images.
-  bool Finish(UnifiedTables& tables, bool hasGrowingTable);
+  // The last steps, for tables of images. False when a process cannot convert.
   bool AddCorrections(UnifiedTables& tables);
+  bool AddGrowingTable(UnifiedTables& tables);  // to those that have one
   bool HasGrowingTable(const UnifiedGrid& grid) const;
 
-  // Makes it where there is none. Null when a process cannot convert or the callback stops the work.
-  std::shared_ptr<const LabToProcTable> FinishLabToProcTable(std::shared_ptr<LabToProcTable> ofFile);
+  using LabToProcSource = std::function<std::shared_ptr<const LabToProcTable>()>;
+  // Nothing when a process cannot convert or the callback stops the work.
+  LabToProcSource FindLabToProcTable(const UnifiedGrid& grid);
   // That of the base link, when it is the same; else nothing.
-  std::function<std::shared_ptr<const LabToProcTable>()> TakeLabToProcTable() const;
+  LabToProcSource TakeLabToProcTable() const;
 
   const LinkSample function_;
 };

@@ -10,8 +10,8 @@
 #include "platform/streams/field_stream.h"
 #include "platform/text/messages.h"
 
-// The tables of a unified link as fields: the grid of the inks that come first with the values of
-// all their points, and for points of Lab the table from there to inks. Floats are little-endian.
+// The tables of a unified link as fields: the grid of the inks that come first with the values of all
+// their points, and for points of Lab the table from there to inks. Floats are little-endian.
 
 namespace {
 
@@ -149,7 +149,7 @@ std::shared_ptr<const LinkConverter> TProcLinkUnified::ReadTables(std::istream& 
   });
   if (end != BlockEnd::closed || !in || isLab != (labToProc != nullptr)) return nullptr;
   auto tables = MakeTables(std::move(grid), std::move(labToProc));
+  if (!tables || !tables->GetPoints().SetValuesAhead(values) || !AddCorrections(*tables)) return nullptr;
   // What older programs have made, or a function, stays as it is.
-  const bool grows = !GetStored().sources.empty() && tables && HasGrowingTable(tables->GetGrid());
-  return tables && tables->GetPoints().SetValuesAhead(values) && Finish(*tables, grows) ? tables : nullptr;
+  return GetStored().sources.empty() || AddGrowingTable(*tables) ? tables : nullptr;
 }

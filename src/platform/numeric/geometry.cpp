@@ -46,6 +46,8 @@ std::array<double, 3> ClosestOnTriangle(PointIn point, const Triangle& triangle,
   return at(areaB / area, areaC / area);
 }
 
+double Distance(PointIn a, PointIn b) { return vect_distance(a.data(), b.data(), a.size()); }
+
 double vect_distance(const double* a, const double* b, std::size_t n) {
   return std::sqrt(vect_square_distance(a, b, n));
 }

@@ -168,7 +168,6 @@ float* VariableResolutionTable::Calculate(std::uint64_t number) {
 }
 
 void VariableResolutionTable::VisitPoint(VariableResTable::Iterator& at) {
-  for (std::size_t i = 0; i < inks_.size(); ++i) at.device[i] = 1 - gradations_[i][at.gridIndices[i]] / 255.0;
   const SharedBuffer::Place place = PlaceOf(at.gridIndices.data());
   SharedBuffer::Part& part = buffer_.PartOf(place);
   const std::lock_guard lock(*part.mutex);
@@ -176,8 +175,7 @@ void VariableResolutionTable::VisitPoint(VariableResTable::Iterator& at) {
 }
 
 VariableResTable::Iterator VariableResolutionTable::GetBufferStart() {
-  const std::size_t inks = inks_.size();
-  VariableResTable::Iterator at{nullptr, std::vector<double>(inks), false, std::vector<std::uint8_t>(inks)};
+  VariableResTable::Iterator at{nullptr, false, std::vector<std::uint8_t>(inks_.size())};
   VisitPoint(at);
   return at;
 }

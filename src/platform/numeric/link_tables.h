@@ -24,11 +24,9 @@ struct SinglePointCalculationCallBack {
 
 // A place on the walk over a table's grid points. Values may be written there while no conversion runs.
 struct Iterator {
-  float* values;               // NaN until the point is calculated or written; null at the end
-  std::vector<double> device;  // of each ink 1 - gradation / 255: 1 is paper
+  float* values;  // NaN until the point is calculated or written; null at the end
   bool end;
-
-  std::vector<std::uint8_t> gridIndices;
+  std::vector<std::uint8_t> gridIndices;  // on each ink of the table
 };
 
 }  // namespace VariableResTable

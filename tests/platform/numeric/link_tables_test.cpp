@@ -185,7 +185,7 @@ TEST(SubTable, SharesPointsAtWhichAnInkIsAbsent) {
 
   std::size_t missing = 0;
   for (auto at = all->GetBufferStart(); !at.end; all->GetNextBufferPoint(at)) {
-    EXPECT_EQ(std::isnan(at.values[0]), at.device[1] != 1);
+    EXPECT_EQ(std::isnan(at.values[0]), at.gridIndices[1] != 0);
     missing += std::isnan(at.values[0]);
   }
   EXPECT_EQ(missing, 6u);
@@ -194,14 +194,13 @@ TEST(SubTable, SharesPointsAtWhichAnInkIsAbsent) {
 TEST(SubTable, WalksWithTheLastInkFastestAndKeepsWhatIsWrittenThere) {
   Link link({{0, 51, 255}, {0, 255}});
   const auto table = link.MakeTable({true, true});
-  std::vector<std::vector<double>> devices;
+  std::vector<Bytes> points;
   for (auto at = table->GetBufferStart(); !at.end; table->GetNextBufferPoint(at)) {
-    std::fill_n(at.values, 3, devices.size());
-    devices.push_back(at.device);
+    std::fill_n(at.values, 3, points.size());
+    points.push_back(at.gridIndices);
   }
-  using Device = std::vector<double>;
-  EXPECT_THAT(devices, ElementsAre(Device{1, 1}, Device{1, 0}, Device{0.8, 1}, Device{0.8, 0}, Device{0, 1},
-                                   Device{0, 0}));
+  EXPECT_THAT(points,
+              ElementsAre(Bytes{0, 0}, Bytes{0, 1}, Bytes{1, 0}, Bytes{1, 1}, Bytes{2, 0}, Bytes{2, 1}));
 
   const Bytes pixel = {51, 255};
   const std::uint8_t* const planes[] = {&pixel[0], &pixel[1]};
