@@ -325,7 +325,8 @@ std::vector<TRefinementPair*> GetSheet(std::span<TRefinementPair> pairs) {
 std::string FindFault(const PressModel& press, std::size_t patches) {
   constexpr double kOtherInks = 10;  // in Lab
   constexpr std::size_t kPatchesForSlip = 30;
-  if (press.GetUsualRest() > kOtherInks) return kOfOtherChart;
+  if (press.GetUsualRest() > kOtherInks)
+    return std::string(kOfOtherChart) + " If an earlier sheet was a wrong one, begin a new refinement.";
   const std::vector<int>& slips = press.GetSlips();
   return AreFewSlips(slips, patches, kPatchesForSlip) ? "" : TellMisreadRows(slips, patches);
 }
