@@ -180,7 +180,7 @@ TQOR_EXPORT int TQor_ProcRefinementFinalize(std::shared_ptr<TProcRefinement> ref
 
 // Ends a round. With a mode other than 0, colours that follow from others stay as they are. Also -1, and a
 // message, for colours that can't stand for all others: the round goes on. So it does for a sheet that can't
-// be this print, being turned, of another chart or of other inks: it is as if nobody had measured it. A
+// be this print, being turned or of another chart, press or inks: it is as if nobody had measured it. A
 // warning names the rows of single colours that the others contradict: they don't count.
 TQOR_EXPORT int TQor_ProcRefinementIterate(std::shared_ptr<TProcRefinement> refinement, int mode = 0);
 // Some stored refinements go on with prints of neighbours, in the place of some colours. Answers for how many

@@ -97,7 +97,8 @@ std::vector<TRefinementPair*> GetSheet(std::span<TRefinementPair> pairs) {
 // A press prints the colours of its process, on other paper and with other gain and strength of each ink.
 std::string FindFault(const PressModel& press, std::size_t patches) {
   constexpr double kOtherInks = 10;  // in Lab
-  if (press.GetUsualRest() > kOtherInks) return kOfOtherChart;
+  if (press.GetUsualRest() > kOtherInks)
+    return std::string(kOfOtherChart) + " If an earlier sheet was a wrong one, begin a new refinement.";
   return TellMisreadRows(press.GetSlips(), patches, kPatchesForSlip);
 }
 

@@ -49,12 +49,6 @@ PressModel::Process GoOnBeyondSolids(PressModel::Process process) {
   };
 }
 
-double GetMedian(std::vector<double> values) {
-  const auto middle = values.begin() + std::ssize(values) / 2;
-  std::ranges::nth_element(values, middle);
-  return *middle;
-}
-
 // What the last two changes have in common comes once more.
 VectorXd GoOn(std::span<const VectorXd> factors) {
   VectorXd next = factors.back();
@@ -83,14 +77,18 @@ PressModel::PressModel(int inks, Process process, std::span<const Print> prints)
   for (const Print& print : prints)
     factors.push_back(Fit(print, factors.empty() ? Factors::Zero(CountNeeded(inks)) : factors.back()));
   next_ = GoOn(factors);
+  for (const Factors& known : std::span(factors).first(std::max<std::size_t>(factors.size() - 1, 1)))
+    usualRest_ = std::min(usualRest_, GetUsualSize(Compare(prints.back(), known)));
   LearnRest(prints, factors);
 }
 
 std::optional<LabColour> PressModel::Predict(std::span<const double> amounts) const {
-  auto lab = Predict(amounts, next_);
-  LabColour rest{};
+  const std::span factors(next_.data(), next_.size());
+  const auto onPlain = process_(Grow(amounts, factors.subspan(kPaper)));
+  if (!onPlain) return std::nullopt;
+  LabColour lab = PrintOn(factors.first(kPaper), *onPlain), rest{};
   if (rest_) rest_->At(amounts, rest);
-  for (int i = 0; lab && i < 3; ++i) (*lab)[i] += rest[i];
+  for (int i = 0; i < 3; ++i) lab[i] += rest[i];
   return lab;
 }
 
@@ -110,12 +108,6 @@ std::vector<double> PressModel::FindAmounts(std::span<const double> asked) const
       if (printed[ink] > 0) amounts[ink] = std::min(amounts[ink] * asked[ink] / printed[ink], 1.0);
   }
   return amounts;
-}
-
-std::optional<LabColour> PressModel::Predict(std::span<const double> amounts, const Factors& factors) const {
-  const std::span all(factors.data(), factors.size());
-  const auto lab = process_(Grow(amounts, all.subspan(kPaper)));
-  return lab ? std::optional(PrintOn(all.first(kPaper), *lab)) : std::nullopt;
 }
 
 std::optional<PressModel::Miss> PressModel::Compare(const Patch& patch, const Factors& factors) const {
@@ -148,6 +140,21 @@ std::optional<PressModel::Miss> PressModel::Compare(const Patch& patch, const Fa
   return miss;
 }
 
+std::vector<PressModel::Miss> PressModel::Compare(const Print& print, const Factors& factors) const {
+  std::vector<Miss> misses;
+  for (const auto& patch : print)
+    if (auto miss = patch ? Compare(*patch, factors) : std::nullopt) misses.push_back(*std::move(miss));
+  return misses;
+}
+
+double PressModel::GetUsualSize(std::span<const Miss> misses) {
+  std::vector<double> sizes;
+  for (const Miss& miss : misses) sizes.push_back(miss.missing.norm());
+  const auto middle = sizes.begin() + std::ssize(sizes) / 2;
+  std::ranges::nth_element(sizes, middle);
+  return sizes.empty() ? 0 : *middle;
+}
+
 // Steps of least squares.
 PressModel::Factors PressModel::Fit(const Print& print, Factors factors) const {
   constexpr int kMostSteps = 4;
@@ -155,20 +162,12 @@ PressModel::Factors PressModel::Fit(const Print& print, Factors factors) const {
   constexpr double kPlain = 1;  // Lab differences that a factor of 1 has to explain
   constexpr double kSlip = 3;   // times the usual difference; larger ones count no more
   for (int step = 0; step < kMostSteps; ++step) {
-    std::vector<Miss> misses;
-    std::vector<double> differences;
-    for (const auto& patch : print)
-      if (auto miss = patch ? Compare(*patch, factors) : std::nullopt) {
-        differences.push_back(miss->missing.norm());
-        misses.push_back(*std::move(miss));
-      }
-    if (misses.empty()) break;
-    const double most = kSlip * GetMedian(differences);
+    const std::vector<Miss> misses = Compare(print, factors);
+    const double most = kSlip * GetUsualSize(misses);
     MatrixXd squares = MatrixXd::Identity(factors.size(), factors.size()) * kPlain;
     VectorXd uphill = -kPlain * factors;
-    for (std::size_t i = 0; i < misses.size(); ++i) {
-      const auto& [missing, slopes] = misses[i];
-      const double weight = differences[i] > most ? most / differences[i] : 1;
+    for (const auto& [missing, slopes] : misses) {
+      const double weight = missing.norm() > most ? most / missing.norm() : 1;
       squares.noalias() += weight * slopes.transpose() * slopes;
       uphill.noalias() += weight * slopes.transpose() * missing;
     }
@@ -187,37 +186,31 @@ void PressModel::LearnRest(std::span<const Print> prints, std::span<const Factor
   constexpr int kMostPoints = 600;                // the rest is smooth
   std::vector<int> colours;
   std::vector<double> amounts, rests;
-  std::vector<Vector3d> ofLast;
-  std::vector<double> sizes;
   for (std::size_t colour = 0; colour < prints[0].size(); ++colour) {
     Vector3d sum = Vector3d::Zero();
-    Vector3d rest = sum;
     double weights = 0;
     const Patch* last = nullptr;
     for (std::size_t print = 0; print < prints.size(); ++print) {
       const auto& patch = prints[print][colour];
-      const auto predicted = patch ? Predict(patch->amounts, factors[print]) : std::nullopt;
-      if (!predicted) continue;
+      const auto miss = patch ? Compare(*patch, factors[print]) : std::nullopt;
+      if (!miss) continue;
       last = &*patch;
-      rest = Vector3d(patch->measured.data()) - Vector3d(predicted->data());
-      sum = kOfEarlierPrint * sum + rest;
+      sum = kOfEarlierPrint * sum + miss->missing;
       weights = kOfEarlierPrint * weights + 1;
     }
     if (!last) continue;
     colours.push_back(static_cast<int>(colour));
-    ofLast.push_back(rest);
-    sizes.push_back(rest.norm());
     amounts.insert(amounts.end(), last->amounts.begin(), last->amounts.end());
     for (const double value : sum) rests.push_back(value / weights);
   }
   if (rests.empty()) return;
-  usualRest_ = GetMedian(std::move(sizes));
   rest_.emplace(inks_, amounts, 3, rests, kLabs, kMostPoints);
   for (const int slip : rest_->GetSlips()) {
     LabColour usual;
     rest_->At(std::span(amounts).subspan(static_cast<std::size_t>(slip) * inks_, inks_), usual);
     // It may also be that of an earlier print.
-    if (prints.back()[colours[slip]] && (ofLast[slip] - Vector3d(usual.data())).norm() > kLeastSlip)
-      slips_.push_back(colours[slip]);
+    const auto& last = prints.back()[colours[slip]];
+    const auto miss = last ? Compare(*last, factors.back()) : std::nullopt;
+    if (miss && (miss->missing - Vector3d(usual.data())).norm() > kLeastSlip) slips_.push_back(colours[slip]);
   }
 }

@@ -2,6 +2,7 @@
 
 #include <Eigen/Dense>
 #include <functional>
+#include <limits>
 #include <optional>
 #include <span>
 #include <vector>
@@ -33,7 +34,8 @@ class PressModel {
 
   // The numbers of colours whose last print the others contradict. They don't count.
   const std::vector<int>& GetSlips() const { return slips_; }
-  // How far the last print is from what other paper and other amounts of ink explain, for most colours.
+  // How far the last print is from what other paper and other amounts of ink explain, for most colours. These
+  // are those of a print before, except for the first one.
   double GetUsualRest() const { return usualRest_; }
 
   // How far amounts lie outside of those that were printed, more than the most of an ink or less than the
@@ -46,13 +48,14 @@ class PressModel {
  private:
   using Factors = Eigen::VectorXd;  // by how much more each of them counts than for the process
 
-  std::optional<LabColour> Predict(std::span<const double> amounts, const Factors& factors) const;
   // How far the Lab of a patch is off, and what each factor does to it.
   struct Miss {
     Eigen::Vector3d missing;
     Eigen::Matrix3Xd slopes;
   };
   std::optional<Miss> Compare(const Patch& patch, const Factors& factors) const;
+  std::vector<Miss> Compare(const Print& print, const Factors& factors) const;
+  static double GetUsualSize(std::span<const Miss> misses);
   Factors Fit(const Print& print, Factors factors) const;
   // What the factors of each print leave unexplained.
   void LearnRest(std::span<const Print> prints, std::span<const Factors> factors);
@@ -63,5 +66,5 @@ class PressModel {
   std::vector<double> least_, most_;  // of each ink that was printed
   std::optional<ScatteredValues> rest_;
   std::vector<int> slips_;
-  double usualRest_ = 0;
+  double usualRest_ = std::numeric_limits<double>::infinity();
 };

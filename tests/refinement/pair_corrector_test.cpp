@@ -126,6 +126,41 @@ TEST_F(PairCorrection, FollowsAPressThatChanges) {
   }
 }
 
+// The first sheet tells what a press is like, however far it is from its process. Later ones are of that
+// press.
+TEST_F(PairCorrection, TakesLaterSheetsOfTheSamePressAlone) {
+  const Press::Settings dark{.gain = 0.22}, darker{.gain = 0.24, .density = 1.05},
+      board{.paper = 0.35, .brown = 0.7};
+  const struct {
+    const char* what;
+    Press::Settings press;
+    bool isCorrected, isTaken;
+  } cases[] = {{"the next day", darker, true, true},
+               {"the first chart again", dark, false, false},
+               {"another press", board, true, false}};
+  const auto corrector = MakeFor("ISOCoated_v2_eci.icc");
+  ASSERT_TRUE(corrector);
+  std::vector<TRefinementPair> chart;
+  for (const auto& patch : AnyPatches("cmyk", 200)) {
+    std::vector<double> device;
+    for (const double percent : patch) device.push_back(1 - percent / 100);
+    chart.push_back(StartPair(*corrector, std::move(device)));
+  }
+  const auto measure = [&](std::vector<TRefinementPair>& pairs, const Press::Settings& press,
+                           bool isCorrected) {
+    MeasuredPrint print(Press("cmyk", press), 0.3);
+    for (auto& pair : pairs)
+      corrector->Record(pair, print.Measure(isCorrected ? pair.GetOutput() : pair.GetInput()));
+  };
+  measure(chart, dark, true);
+  ASSERT_EQ(corrector->RefineTogether(chart, 0).fault, "");
+  for (const auto& [what, press, isCorrected, isTaken] : cases) {
+    std::vector<TRefinementPair> pairs = chart;
+    measure(pairs, press, isCorrected);
+    EXPECT_EQ(corrector->RefineTogether(pairs, 2).fault.empty(), isTaken) << what;
+  }
+}
+
 // Of a press that runs thin, only the half of a chart with little black is measured. How much of it would
 // make up for the other inks, nobody knows.
 TEST_F(PairCorrection, PrintsNoAmountsOnAGuess) {
