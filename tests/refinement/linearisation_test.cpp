@@ -8,6 +8,8 @@
 #include <random>
 
 #include "library/tlibrary.h"
+#include "platform/colour/cie.h"
+#include "platform/colour/labspace.h"
 #include "platform/colour/tcgats.h"
 #include "platform/text/messages.h"
 #include "process/tprocfac.h"
@@ -60,10 +62,11 @@ TCgats PrintChart(MeasuredPrint& press, const Curves& curves = {}) {
 
 class Linearisation : public testing::Test {
  protected:
-  std::shared_ptr<TProcRefinement> MakeRefinement(std::string_view process = kProcess) const {
+  std::shared_ptr<TProcRefinement> MakeRefinement(std::string_view process = kProcess,
+                                                  bool isRelative = false) const {
     auto refinement = std::make_shared<TProcRefinement>(
         opened_->Get(), TProcRefinement::NewRefinement{.inks = 4, .inkSet = TQor::InkSet::CMYK});
-    refinement->InitForProfile(process, false, {}, {});
+    refinement->InitForProfile(process, isRelative, {}, {});
     return refinement;
   }
   static std::vector<Status> GetStatus(const TProcRefinement& refinement) {
@@ -78,33 +81,45 @@ class Linearisation : public testing::Test {
 };
 
 TEST_F(Linearisation, BringsAPressBackThatHasDrifted) {
-  MeasuredPrint press(Press("cmyk", {.gain = 0.18, .density = 1.15}), 0.3);
-  const auto refinement = MakeRefinement();
-  ASSERT_EQ(refinement->SetLinearizationCurves(PrintChart(press), {}, false), 0);
-  EXPECT_THAT(GetStatus(*refinement), Each(testing::Ne(Status::InTolerance)));
+  const struct {
+    const char* name;
+    bool isRelative;
+    double paper;
+  } cases[] = {{"on its paper", false, 1}, {"on a darker one, relative to it", true, 0.7}};
+  for (const auto& [name, isRelative, paper] : cases) {
+    SCOPED_TRACE(name);
+    MeasuredPrint press(Press("cmyk", {.gain = 0.18, .paper = paper, .density = 1.15}), 0.3);
+    const auto refinement = MakeRefinement(kProcess, isRelative);
+    ASSERT_EQ(refinement->SetLinearizationCurves(PrintChart(press), {}, false), 0);
+    EXPECT_THAT(GetStatus(*refinement), Each(testing::Ne(Status::InTolerance)));
 
-  const Curves& curves = refinement->GetTones().curves;
-  const auto process = opened_->Get()->GetProcFac()->MakeProc(kProcess);
-  for (int ink = 0; ink < 4; ++ink) {
-    EXPECT_TRUE(std::ranges::is_sorted(curves[ink]));
-    // Solid black stays solid, and its darkest tones lead up to it.
-    for (int percent = 0; percent <= (ink == 3 ? 90 : 100); percent += 5) {
-      LabColour wanted;
-      ASSERT_EQ(process->ToLab(Ink(ink, percent), wanted, {.intent = TQor::RenderingIntent::Absolute}), 0);
-      double closest = INFINITY;
-      for (int byte = 0; byte <= 255; ++byte)
-        closest = std::min(closest, Distance(wanted, press.LabOf(Ink(ink, byte / 2.55))));
-      EXPECT_LE(Distance(wanted, press.LabOf(Ink(ink, percent, curves))), closest + 0.5)
-          << "ink " << ink << " at " << percent;
+    const Curves& curves = refinement->GetTones().curves;
+    const auto process = opened_->Get()->GetProcFac()->MakeProc(kProcess);
+    const auto intent = isRelative ? TQor::RenderingIntent::Relative : TQor::RenderingIntent::Absolute;
+    LabColour white = WhiteOfD50();
+    if (isRelative) TLabSpace(white).LabToXYZ(press.LabOf(Ink(0, 0)), white);
+    for (int ink = 0; ink < 4; ++ink) {
+      EXPECT_TRUE(std::ranges::is_sorted(curves[ink]));
+      // Solid black stays solid, and its darkest tones lead up to it.
+      for (int percent = 0; percent <= (ink == 3 ? 90 : 100); percent += 5) {
+        LabColour wanted;
+        ASSERT_EQ(process->ToLab(Ink(ink, percent), wanted, {.intent = intent}), 0);
+        TLabSpace::LabToLab(white, WhiteOfD50(), wanted, wanted);
+        double closest = INFINITY;
+        for (int byte = 0; byte <= 255; ++byte)
+          closest = std::min(closest, Distance(wanted, press.LabOf(Ink(ink, byte / 2.55))));
+        EXPECT_LE(Distance(wanted, press.LabOf(Ink(ink, percent, curves))), closest + 0.5)
+            << "ink " << ink << " at " << percent;
+      }
     }
+
+    EXPECT_EQ(curves[3].back(), 100);
+    EXPECT_LT(curves[0].back(), 97) << "cyan is too dense";
+
+    const auto next = MakeRefinement(kProcess, isRelative);
+    ASSERT_EQ(next->SetLinearizationCurves(PrintChart(press, curves), {}, false), 0);
+    EXPECT_THAT(GetStatus(*next), Each(Status::InTolerance));
   }
-
-  EXPECT_EQ(curves[3].back(), 100);
-  EXPECT_LT(curves[0].back(), 97) << "cyan is too dense";
-
-  const auto next = MakeRefinement();
-  ASSERT_EQ(next->SetLinearizationCurves(PrintChart(press, curves), {}, false), 0);
-  EXPECT_THAT(GetStatus(*next), Each(Status::InTolerance));
 }
 
 TEST_F(Linearisation, PassesOverOneMisreadPatchAndRefusesMisreadParts) {
