@@ -200,12 +200,15 @@ TEST_F(Linearisation, RefusesFractionsOfInk) {
   EXPECT_THAT(TakeMessages().back().text, testing::HasSubstr("charts have percents"));
 }
 
-// Text and solids would be screened.
-TEST_F(Linearisation, LeavesSolidsOfRightColourSolid) {
-  MeasuredPrint press(Press("cmyk", {.gain = 0.2}), 0.3);
-  const auto refinement = MakeRefinement();
-  ASSERT_EQ(refinement->SetLinearizationCurves(PrintChart(press), {}, false), 0);
-  for (const auto& curve : refinement->GetTones().curves) EXPECT_EQ(curve.back(), 100);
+// Text and solids would be screened. Those of newsprint hardly gain from their last tenth of ink.
+TEST_F(Linearisation, LeavesSolidsSolid) {
+  const Press::Settings coated{.gain = 0.2}, newsprint{.gain = 0.22, .paper = 0.72, .density = 0.55};
+  for (const auto& settings : {coated, newsprint}) {
+    MeasuredPrint press(Press("cmyk", settings), 0.3);
+    const auto refinement = MakeRefinement(kProcess, true);
+    ASSERT_EQ(refinement->SetLinearizationCurves(PrintChart(press), {}, false), 0);
+    for (const auto& curve : refinement->GetTones().curves) EXPECT_EQ(curve.back(), 100) << settings.paper;
+  }
 }
 
 // Steps at 0, 2, ... 100 percent; the colour of each is a function of the percentage.
@@ -281,19 +284,25 @@ TEST(InkRamps, GetEqualSteps) {
   EXPECT_EQ(MeasureToneCurve(std::end(cases)[-1].ramp), std::vector(51, 0.0));
 }
 
-// Behind its strongest tone an ink loses colour again: tones don't turn back.
+// Behind it an ink loses colour again, or only costs: tones don't turn back, and have no ink without colour.
 TEST(InkRamps, EndWithTheStrongestTone) {
   constexpr double kStrongest = 70;
-  const auto printed = [](double percent) { return kStrongest - std::abs(kStrongest - percent); };
-  const InkRamp measured = MakeRamp([&](double percent) { return LabColour{100 - printed(percent), 0, 0}; });
-  std::vector<LabColour> wanted;
-  for (int percent = 0; percent <= 100; ++percent) wanted.push_back({100.0 - percent, 0, 0});
-  const std::vector<double> matched = MatchRamp(measured, wanted, 0), even = EqualizeRamp(measured, 0),
-                            limited = EqualizeRamp(measured, 20);
-  for (int percent = 0; percent <= 100; percent += 5) {
-    EXPECT_NEAR(printed(matched[percent]), std::min<double>(percent, kStrongest), 3) << percent;
-    EXPECT_NEAR(even[percent], kStrongest * percent / 100, 0.1) << percent;
-    EXPECT_NEAR(limited[percent], kStrongest * percent / 100, 0.1) << percent;
+  for (const double lost : {1.0, 0.0}) {  // by each percent of ink
+    const auto printed = [&](double percent) {
+      return std::min(percent, kStrongest - lost * (percent - kStrongest));
+    };
+    const InkRamp measured = MakeRamp([&](double percent) {
+      return LabColour{100 - printed(percent), 0, 0};
+    });
+    std::vector<LabColour> wanted;
+    for (int percent = 0; percent <= 100; ++percent) wanted.push_back({100.0 - percent, 0, 0});
+    const std::vector<double> matched = MatchRamp(measured, wanted, INFINITY),
+                              even = EqualizeRamp(measured, 0), limited = EqualizeRamp(measured, 20);
+    for (int percent = 0; percent <= 100; percent += 5) {
+      EXPECT_NEAR(matched[percent], std::min<double>(percent, kStrongest), 3) << lost << ' ' << percent;
+      EXPECT_NEAR(even[percent], kStrongest * percent / 100, 0.1) << lost << ' ' << percent;
+      EXPECT_NEAR(limited[percent], kStrongest * percent / 100, 0.1) << lost << ' ' << percent;
+    }
   }
 }
 
