@@ -219,11 +219,12 @@ TQOR_EXPORT void TQor_ProcRefinementEndConvert(std::shared_ptr<TProcRefinement> 
 
 // From a chart with a ramp of each ink in steps of two percent, in any order, printed without a refinement.
 // -1 when colours were refined without tone curves, here or in the refinement that this one continues. The
-// process has to be one whose chart was measured; inks then print what it says. Colours that were refined on
-// top of other curves go on from what they printed, or come nearer if the press has changed since. A
-// refinement of tone curves alone makes straight ones that end so many percent below solid as the target of
-// the ink tells, whatever was measured; or, with `equalize`, curves of equal steps up to there. Without
-// targets those of the refinement count.
+// process has to be one whose chart was measured; inks then print what it says, on the paper of the ramps
+// when the refinement is relative to it. The ramps are handed over as they were measured all the same.
+// Colours that were refined on top of other curves go on from what they printed, or come nearer if the press
+// has changed since. A refinement of tone curves alone makes straight ones that end so many percent below
+// solid as the target of the ink tells, whatever was measured; or, with `equalize`, curves of equal steps up
+// to there. Without targets those of the refinement count.
 TQOR_EXPORT int TQor_ProcRefinementSetLinearizationCurves(std::shared_ptr<TProcRefinement> refinement,
                                                           const std::shared_ptr<TCgats>& chart,
                                                           const std::vector<double>& targets = {},

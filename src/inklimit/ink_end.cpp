@@ -30,7 +30,8 @@ Tone FindInkEnd(std::span<const Tone> tones) {
                       std::ranges::max(reading, {}, &Tone::strength).strength - StrengthAt(reading, amount));
     return lost + kWorth * amount;
   };
-  double end = tones.back().amount, least = getCost(end);
+  constexpr double kSolid = 1;  // that solids print without a screen
+  double end = tones.back().amount, least = getCost(end) - kSolid;
   for (double amount = end - 1; amount >= tones.front().amount; --amount)
     if (const double cost = getCost(amount); cost < least) least = cost, end = amount;
   return {end, StrengthAt(tones, end)};

@@ -5,6 +5,7 @@
 #include <numbers>
 
 #include "cgats/ramps.h"
+#include "inklimit/ink_end.h"
 #include "platform/colour/labspace.h"
 #include "platform/colour/tcgats.h"
 #include "platform/curves/end_with_solid.h"
@@ -33,16 +34,12 @@ LabColour Between(const LabColour& start, const LabColour& end, double part) {
           std::lerp(start[2], end[2], part)};
 }
 
-// Where an ink loses colour towards its solid, it prints tones once more: they are left out. What noise takes
-// away doesn't count.
-std::span<const LabColour> UpToStrongest(const InkRamp& ramp) {
-  constexpr double kNoise = 1;
-  std::array<double, kSteps> strengths;
-  std::ranges::transform(ramp, strengths.begin(),
-                         [&](const LabColour& step) { return Distance(ramp[0], step); });
-  std::size_t count = kSteps;
-  while (strengths[count - 1] < std::ranges::max(strengths) - kNoise) --count;
-  return std::span(ramp).first(count);
+std::span<const LabColour> UpToEnd(const InkRamp& ramp) {
+  std::vector<Tone> tones;
+  for (std::size_t step = 1; step < kSteps; ++step)
+    tones.push_back({PercentOfStep(step), Distance(ramp[0], ramp[step])});
+  const double steps = FindInkEnd(tones).amount / PercentOfStep(1);
+  return std::span(ramp).first(1 + static_cast<std::size_t>(std::ceil(steps)));
 }
 
 // The percentage at which the ramp comes nearest to a colour.
@@ -134,18 +131,18 @@ std::vector<double> MakeEvenCurve(double end) { return ReadCurve(MakeToneCurve({
 
 std::vector<double> MatchRamp(const InkRamp& measured, std::span<const LabColour> wanted,
                               double solidTolerance) {
-  const std::vector<LabColour> ramp = WithoutNoise(UpToStrongest(measured), wanted);
+  const std::vector<LabColour> ramp = WithoutNoise(UpToEnd(measured), wanted);
   DotGainData data{.keep100 = 0};
   for (std::size_t i = 0; i < wanted.size(); ++i)
     data.pairs.push_back({InputOf(i, wanted.size()), FindNearest(ramp, wanted[i])});
   std::vector<double> curve = ReadCurve(MakeToneCurve(data));
-  const bool hasSolid = ramp.size() == measured.size();
-  if (hasSolid && Distance(ramp.back(), wanted.back()) < solidTolerance) EndWithSolid(curve);
+  if (Distance(ramp.back(), wanted.back()) < solidTolerance)
+    EndWithSolid(curve, PercentOfStep(ramp.size() - 1));
   return curve;
 }
 
 std::vector<double> EqualizeRamp(const InkRamp& measured, double belowSolid) {
-  const auto ramp = UpToStrongest(measured);
+  const auto ramp = UpToEnd(measured);
   std::vector<double> lengths{0};
   for (std::size_t step = 1; step < ramp.size(); ++step)
     lengths.push_back(lengths.back() + Distance(ramp[step - 1], ramp[step]));
@@ -158,8 +155,8 @@ std::vector<double> EqualizeRamp(const InkRamp& measured, double belowSolid) {
 
 namespace {
 
-struct Tone {
-  explicit Tone(const LabColour& lab) {
+struct Shade {
+  explicit Shade(const LabColour& lab) {
     std::array<double, 3> lhc;
     TLabSpace::LabToLHC(lab, lhc);
     lightness = lhc[0], hue = lhc[1], chroma = lhc[2];
@@ -171,7 +168,7 @@ struct Tone {
 // differ in both.
 double GetSolidDifference(InkSetInk ink, const LabColour& measured, const LabColour& wanted) {
   using enum InkSetInk;
-  const Tone is(measured), shouldBe(wanted);
+  const Shade is(measured), shouldBe(wanted);
   const double lighter = is.lightness - shouldBe.lightness, duller = shouldBe.chroma - is.chroma;
   if (ink == Yellow) return duller;
   return ink == Black || ink == Blue || ink == Violet ? lighter : std::hypot(lighter, duller);
@@ -182,7 +179,7 @@ double GetHueDifference(const InkRamp& measured, const InkRamp& wanted) {
   constexpr std::size_t kFirst = 25;
   double sum = 0;
   for (std::size_t step = kFirst; step < kSteps; ++step) {
-    const Tone is(measured[step]), shouldBe(wanted[step]);
+    const Shade is(measured[step]), shouldBe(wanted[step]);
     sum += std::abs(std::remainder(is.hue - shouldBe.hue, 2 * std::numbers::pi)) * is.chroma;
   }
   return sum / (kSteps - 1 - kFirst);

@@ -29,8 +29,8 @@ constexpr std::size_t kCurveValues = 101;
 
 // A straight one, up to so many percent.
 std::vector<double> MakeEvenCurve(double end = 100);
-// With it the ink comes as close as it can to the wanted colours, which are those of 0 to 100 percent. Solid
-// ink stays solid when it misses its colour by less than the tolerance.
+// With it the ink comes as close as it can to the wanted colours, which are those of 0 to 100 percent. It
+// ends with its full colour when that misses the last one by less than the tolerance.
 std::vector<double> MatchRamp(const InkRamp& measured, std::span<const LabColour> wanted,
                               double solidTolerance);
 // With it equal steps of ink are equally far apart, up to the solid or so many percent below it.

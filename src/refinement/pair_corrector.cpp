@@ -124,11 +124,10 @@ std::unique_ptr<const PairCorrector> PairCorrector::Make(Settings settings) {
   if (!settings.process) return nullptr;
   TProc& process = *settings.process;
   const TLibrary& library = *process.GetLibrary();
-  const TProc::ToXYZPar par{
-      .intent = settings.isRelative ? TQor::RenderingIntent::Relative : TQor::RenderingIntent::Absolute,
-      .illuminant = library.GetDefaultIlluminant(),
-      .observer = library.GetDefaultObserver(),
-      .geometry = library.GetDefaultGeometry()};
+  const TProc::ToXYZPar par{.intent = settings.rules.intent,
+                            .illuminant = library.GetDefaultIlluminant(),
+                            .observer = library.GetDefaultObserver(),
+                            .geometry = library.GetDefaultGeometry()};
   if (process.PrepareToXYZ(par) != 0) return nullptr;
   const auto space = process.GetLabSpace(par.intent, par.illuminant, par.observer);
   if (!space) return nullptr;

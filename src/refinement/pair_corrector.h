@@ -22,7 +22,6 @@ class PairCorrector {
  public:
   struct Settings {
     std::shared_ptr<TProc> process;  // what the press is said to print
-    bool isRelative = false;         // measurements are relative to the paper
     RefinementRules rules{};
     // What cyan, magenta, yellow and black may miss before others join, where these may.
     double cmykTolerance = 0;

@@ -40,6 +40,7 @@ enum class Rounding { nearest, down };
 // How all colours of a refinement are judged, and which inks may change.
 struct RefinementRules {
   TQor::DifferenceFunction difference{};
+  TQor::RenderingIntent intent = TQor::RenderingIntent::Absolute;  // of what is measured
   double tolerance = 0;
   std::vector<bool> inkMask{};  // empty: all inks
   TQor::CmykPolicy cmykPolicy{};

@@ -6,6 +6,7 @@
 #include "inkset/ink_matching.h"
 #include "inkset/inksettable.h"
 #include "measured/tprocdata.h"
+#include "platform/colour/cie.h"
 #include "platform/colour/labspace.h"
 #include "platform/colour/tcgats.h"
 #include "platform/text/numbers.h"
@@ -22,14 +23,17 @@ bool HasMeasuredRamps(TProc& process) {
   return data && data->IsComplete();
 }
 
-// What the process says of an ink for each percent from 0 to 100.
-std::optional<std::vector<LabColour>> PredictRamp(TProc& process, int ink) {
+// What the process says of an ink for each percent from 0 to 100, as this paper shows it.
+std::optional<std::vector<LabColour>> PredictRamp(TProc& process, int ink, TQor::RenderingIntent intent,
+                                                  const LabColour& paper) {
+  LabColour white = WhiteOfD50();
+  if (intent == TQor::RenderingIntent::Relative) TLabSpace(white).LabToXYZ(paper, white);
   std::vector<LabColour> ramp(kCurveValues);
   std::vector<double> device(process.GetNrInks(), 1.0);
   for (std::size_t percent = 0; percent < ramp.size(); ++percent) {
     device[ink] = 1 - static_cast<double>(percent) / 100;
-    if (process.ToLab(device, ramp[percent], {.intent = TQor::RenderingIntent::Absolute}) != 0)
-      return std::nullopt;
+    if (process.ToLab(device, ramp[percent], {.intent = intent}) != 0) return std::nullopt;
+    TLabSpace::LabToLab(white, WhiteOfD50(), ramp[percent], ramp[percent]);
   }
   return ramp;
 }
@@ -91,7 +95,7 @@ std::optional<ToneCorrection> ToneCorrection::ToProcess(TProc& process, const st
   if (process.GetNrInks() != std::ssize(ramps) || !HasMeasuredRamps(process)) return std::nullopt;
   ToneCorrection tones{.ramps = std::make_shared<const TCgats>(MakeRampChart(ramps))};
   for (int ink = 0; ink < std::ssize(ramps); ++ink) {
-    const auto wanted = PredictRamp(process, ink);
+    const auto wanted = PredictRamp(process, ink, rules.intent, ramps[ink][0]);
     if (!wanted) return std::nullopt;
     const bool isKept = rules.isPress && ink == rules.black;
     tones.curves.push_back(MatchRamp(ramps[ink], *wanted, isKept ? INFINITY : rules.tolerance));
@@ -148,20 +152,21 @@ std::optional<ToneStatus> CheckTones(const ToneCorrection& tones, const ToneChec
   ToneStatus status{.paper = Status::NotChecked, .inks = {}};
   InkRamp wanted;
   for (std::size_t ink = 0; ink < inks; ++ink) {
-    const auto predicted = PredictRamp(check.process, static_cast<int>(ink));
+    const auto predicted =
+        PredictRamp(check.process, static_cast<int>(ink), check.rules.intent, (*measured)[ink][0]);
     if (!predicted) return std::nullopt;
     for (std::size_t step = 0; step < wanted.size(); ++step) wanted[step] = (*predicted)[2 * step];
     status.inks.push_back(CheckRamp((*measured)[ink], {.ink = check.inks[ink],
                                                        .wanted = wanted,
                                                        .previous = previous ? &(*previous)[ink] : nullptr,
                                                        .curve = tones.curves[ink],
-                                                       .difference = check.difference,
+                                                       .difference = check.rules.difference,
                                                        .hueTolerance = check.hueTolerance,
                                                        .solidTolerance = check.solidTolerance}));
   }
   // All ramps begin with the same paper.
   const double square =
-      TLabSpace::CalcSquareDeltaEConvertedStatic(measured->back()[0], wanted[0], check.difference);
+      TLabSpace::CalcSquareDeltaEConvertedStatic(measured->back()[0], wanted[0], check.rules.difference);
   if (check.paperTolerance < 0 || square <= check.paperTolerance * check.paperTolerance)
     status.paper = Status::InTolerance;
   return status;

@@ -47,7 +47,7 @@ struct ToneCheck {
   TProc& process;
   std::span<const TQor::InkSetInk> inks;  // of the process
   const ToneCorrection* previous;         // of the same inks; null without one
-  TQor::DifferenceFunction difference;
+  RefinementRules rules;
   double paperTolerance, hueTolerance, solidTolerance;
 };
 struct ToneStatus {

@@ -124,13 +124,12 @@ std::string TProcRefinement::TellOtherState() const {
   constexpr double kMostChange = 1.5;
   constexpr std::size_t kEnough = 200;  // colours, to tell
   if (!HasPress() || !linkName_.empty() || HasOnlyTones()) return {};
-  double change = pairs_.empty() ? tones_.CompareWith(*process_, GetRules()) : 0;
-  const TProc::ToXYZPar par{.intent = isRelative_ ? TQor::RenderingIntent::Relative
-                                                  : TQor::RenderingIntent::Absolute};
+  const RefinementRules rules = GetRules();
+  double change = pairs_.empty() ? tones_.CompareWith(*process_, rules) : 0;
   const std::size_t step = 1 + pairs_.size() / kEnough, count = (pairs_.size() + step - 1) / step;
   for (std::size_t i = 0; i < pairs_.size(); i += step) {
     LabColour now;
-    if (process_->ToLab(DeviceValues(pairs_[i].GetInput()), now, par) != 0) return {};
+    if (process_->ToLab(DeviceValues(pairs_[i].GetInput()), now, {.intent = rules.intent}) != 0) return {};
     change += std::sqrt(TLabSpace::CalcSquareDeltaEConvertedStatic(now, pairs_[i].GetTarget(), {})) /
               static_cast<double>(count);
   }
@@ -161,7 +160,7 @@ void TProcRefinement::OrderInks(std::span<const int> before) {
 // Made when the first colour needs it: images are converted without the process.
 const PairCorrector* TProcRefinement::GetCorrector() {
   if (!corrector_ && HasPress() && !HasOnlyTones())
-    corrector_ = PairCorrector::Make({.process = process_, .isRelative = isRelative_, .rules = GetRules()});
+    corrector_ = PairCorrector::Make({.process = process_, .rules = GetRules()});
   return corrector_.get();
 }
 
@@ -183,6 +182,7 @@ std::vector<TQor::InkSetInk> TProcRefinement::GetInks() const {
 RefinementRules TProcRefinement::GetRules() const {
   constexpr double kTolerance = 0.5;
   RefinementRules rules{.difference = difference_, .tolerance = kTolerance, .rounding = Rounding::nearest};
+  if (isRelative_) rules.intent = TQor::RenderingIntent::Relative;
   if (process_) rules.cmyk = process_->GetCmykInks();
   // A proof shows the paper and the black of another press.
   rules.isPress = process_ && linkName_.empty();

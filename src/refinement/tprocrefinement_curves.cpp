@@ -184,7 +184,7 @@ int TProcRefinement::GetLinearizationStatus(std::vector<Status>& channels, Statu
   const auto status = CheckTones(tones_, {.process = *process_,
                                           .inks = inks,
                                           .previous = previous ? &previous->tones_ : nullptr,
-                                          .difference = difference_,
+                                          .rules = GetRules(),
                                           .paperTolerance = paperTolerance,
                                           .hueTolerance = hueTolerance,
                                           .solidTolerance = solidTolerance});

@@ -209,8 +209,7 @@ int TProcRefinement::GenerateForProcLink(std::span<const double> device) {
   TProc& source = *link->GetProcLinkPar().source;
   if (std::ssize(device) != source.GetNrInks()) return -1;
   LabColour wanted;
-  const auto intent = isRelative_ ? TQor::RenderingIntent::Relative : TQor::RenderingIntent::Absolute;
-  if (source.ToLab(device, wanted, {.intent = intent}) != 0) return -1;
+  if (source.ToLab(device, wanted, {.intent = GetRules().intent}) != 0) return -1;
 
   std::vector<std::uint8_t> inks(what_.inks);
   const auto asked = BytesForLink(device);

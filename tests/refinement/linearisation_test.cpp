@@ -8,6 +8,8 @@
 #include <random>
 
 #include "library/tlibrary.h"
+#include "platform/colour/cie.h"
+#include "platform/colour/labspace.h"
 #include "platform/colour/tcgats.h"
 #include "platform/text/messages.h"
 #include "process/tprocfac.h"
@@ -60,10 +62,11 @@ TCgats PrintChart(MeasuredPrint& press, const Curves& curves = {}) {
 
 class Linearisation : public testing::Test {
  protected:
-  std::shared_ptr<TProcRefinement> MakeRefinement(std::string_view process = kProcess) const {
+  std::shared_ptr<TProcRefinement> MakeRefinement(std::string_view process = kProcess,
+                                                  bool isRelative = false) const {
     auto refinement = std::make_shared<TProcRefinement>(
         opened_->Get(), TProcRefinement::NewRefinement{.inks = 4, .inkSet = TQor::InkSet::CMYK});
-    refinement->InitForProfile(process, false, {}, {});
+    refinement->InitForProfile(process, isRelative, {}, {});
     return refinement;
   }
   static std::vector<Status> GetStatus(const TProcRefinement& refinement) {
@@ -78,33 +81,45 @@ class Linearisation : public testing::Test {
 };
 
 TEST_F(Linearisation, BringsAPressBackThatHasDrifted) {
-  MeasuredPrint press(Press("cmyk", {.gain = 0.18, .density = 1.15}), 0.3);
-  const auto refinement = MakeRefinement();
-  ASSERT_EQ(refinement->SetLinearizationCurves(PrintChart(press), {}, false), 0);
-  EXPECT_THAT(GetStatus(*refinement), Each(testing::Ne(Status::InTolerance)));
+  const struct {
+    const char* name;
+    bool isRelative;
+    double paper;
+  } cases[] = {{"on its paper", false, 1}, {"on a darker one, relative to it", true, 0.7}};
+  for (const auto& [name, isRelative, paper] : cases) {
+    SCOPED_TRACE(name);
+    MeasuredPrint press(Press("cmyk", {.gain = 0.18, .paper = paper, .density = 1.15}), 0.3);
+    const auto refinement = MakeRefinement(kProcess, isRelative);
+    ASSERT_EQ(refinement->SetLinearizationCurves(PrintChart(press), {}, false), 0);
+    EXPECT_THAT(GetStatus(*refinement), Each(testing::Ne(Status::InTolerance)));
 
-  const Curves& curves = refinement->GetTones().curves;
-  const auto process = opened_->Get()->GetProcFac()->MakeProc(kProcess);
-  for (int ink = 0; ink < 4; ++ink) {
-    EXPECT_TRUE(std::ranges::is_sorted(curves[ink]));
-    // Solid black stays solid, and its darkest tones lead up to it.
-    for (int percent = 0; percent <= (ink == 3 ? 90 : 100); percent += 5) {
-      LabColour wanted;
-      ASSERT_EQ(process->ToLab(Ink(ink, percent), wanted, {.intent = TQor::RenderingIntent::Absolute}), 0);
-      double closest = INFINITY;
-      for (int byte = 0; byte <= 255; ++byte)
-        closest = std::min(closest, Distance(wanted, press.LabOf(Ink(ink, byte / 2.55))));
-      EXPECT_LE(Distance(wanted, press.LabOf(Ink(ink, percent, curves))), closest + 0.5)
-          << "ink " << ink << " at " << percent;
+    const Curves& curves = refinement->GetTones().curves;
+    const auto process = opened_->Get()->GetProcFac()->MakeProc(kProcess);
+    const auto intent = isRelative ? TQor::RenderingIntent::Relative : TQor::RenderingIntent::Absolute;
+    LabColour white = WhiteOfD50();
+    if (isRelative) TLabSpace(white).LabToXYZ(press.LabOf(Ink(0, 0)), white);
+    for (int ink = 0; ink < 4; ++ink) {
+      EXPECT_TRUE(std::ranges::is_sorted(curves[ink]));
+      // Solid black stays solid, and its darkest tones lead up to it.
+      for (int percent = 0; percent <= (ink == 3 ? 90 : 100); percent += 5) {
+        LabColour wanted;
+        ASSERT_EQ(process->ToLab(Ink(ink, percent), wanted, {.intent = intent}), 0);
+        TLabSpace::LabToLab(white, WhiteOfD50(), wanted, wanted);
+        double closest = INFINITY;
+        for (int byte = 0; byte <= 255; ++byte)
+          closest = std::min(closest, Distance(wanted, press.LabOf(Ink(ink, byte / 2.55))));
+        EXPECT_LE(Distance(wanted, press.LabOf(Ink(ink, percent, curves))), closest + 0.5)
+            << "ink " << ink << " at " << percent;
+      }
     }
+
+    EXPECT_EQ(curves[3].back(), 100);
+    EXPECT_LT(curves[0].back(), 97) << "cyan is too dense";
+
+    const auto next = MakeRefinement(kProcess, isRelative);
+    ASSERT_EQ(next->SetLinearizationCurves(PrintChart(press, curves), {}, false), 0);
+    EXPECT_THAT(GetStatus(*next), Each(Status::InTolerance));
   }
-
-  EXPECT_EQ(curves[3].back(), 100);
-  EXPECT_LT(curves[0].back(), 97) << "cyan is too dense";
-
-  const auto next = MakeRefinement();
-  ASSERT_EQ(next->SetLinearizationCurves(PrintChart(press, curves), {}, false), 0);
-  EXPECT_THAT(GetStatus(*next), Each(Status::InTolerance));
 }
 
 TEST_F(Linearisation, PassesOverOneMisreadPatchAndRefusesMisreadParts) {
@@ -185,12 +200,15 @@ TEST_F(Linearisation, RefusesFractionsOfInk) {
   EXPECT_THAT(TakeMessages().back().text, testing::HasSubstr("charts have percents"));
 }
 
-// Text and solids would be screened.
-TEST_F(Linearisation, LeavesSolidsOfRightColourSolid) {
-  MeasuredPrint press(Press("cmyk", {.gain = 0.2}), 0.3);
-  const auto refinement = MakeRefinement();
-  ASSERT_EQ(refinement->SetLinearizationCurves(PrintChart(press), {}, false), 0);
-  for (const auto& curve : refinement->GetTones().curves) EXPECT_EQ(curve.back(), 100);
+// Text and solids would be screened. Those of newsprint hardly gain from their last tenth of ink.
+TEST_F(Linearisation, LeavesSolidsSolid) {
+  const Press::Settings coated{.gain = 0.2}, newsprint{.gain = 0.22, .paper = 0.72, .density = 0.55};
+  for (const auto& settings : {coated, newsprint}) {
+    MeasuredPrint press(Press("cmyk", settings), 0.3);
+    const auto refinement = MakeRefinement(kProcess, true);
+    ASSERT_EQ(refinement->SetLinearizationCurves(PrintChart(press), {}, false), 0);
+    for (const auto& curve : refinement->GetTones().curves) EXPECT_EQ(curve.back(), 100) << settings.paper;
+  }
 }
 
 // Steps at 0, 2, ... 100 percent; the colour of each is a function of the percentage.
@@ -266,19 +284,25 @@ TEST(InkRamps, GetEqualSteps) {
   EXPECT_EQ(MeasureToneCurve(std::end(cases)[-1].ramp), std::vector(51, 0.0));
 }
 
-// Behind its strongest tone an ink loses colour again: tones don't turn back.
+// Behind it an ink loses colour again, or only costs: tones don't turn back, and have no ink without colour.
 TEST(InkRamps, EndWithTheStrongestTone) {
   constexpr double kStrongest = 70;
-  const auto printed = [](double percent) { return kStrongest - std::abs(kStrongest - percent); };
-  const InkRamp measured = MakeRamp([&](double percent) { return LabColour{100 - printed(percent), 0, 0}; });
-  std::vector<LabColour> wanted;
-  for (int percent = 0; percent <= 100; ++percent) wanted.push_back({100.0 - percent, 0, 0});
-  const std::vector<double> matched = MatchRamp(measured, wanted, 0), even = EqualizeRamp(measured, 0),
-                            limited = EqualizeRamp(measured, 20);
-  for (int percent = 0; percent <= 100; percent += 5) {
-    EXPECT_NEAR(printed(matched[percent]), std::min<double>(percent, kStrongest), 3) << percent;
-    EXPECT_NEAR(even[percent], kStrongest * percent / 100, 0.1) << percent;
-    EXPECT_NEAR(limited[percent], kStrongest * percent / 100, 0.1) << percent;
+  for (const double lost : {1.0, 0.0}) {  // by each percent of ink
+    const auto printed = [&](double percent) {
+      return std::min(percent, kStrongest - lost * (percent - kStrongest));
+    };
+    const InkRamp measured = MakeRamp([&](double percent) {
+      return LabColour{100 - printed(percent), 0, 0};
+    });
+    std::vector<LabColour> wanted;
+    for (int percent = 0; percent <= 100; ++percent) wanted.push_back({100.0 - percent, 0, 0});
+    const std::vector<double> matched = MatchRamp(measured, wanted, INFINITY),
+                              even = EqualizeRamp(measured, 0), limited = EqualizeRamp(measured, 20);
+    for (int percent = 0; percent <= 100; percent += 5) {
+      EXPECT_NEAR(matched[percent], std::min<double>(percent, kStrongest), 3) << lost << ' ' << percent;
+      EXPECT_NEAR(even[percent], kStrongest * percent / 100, 0.1) << lost << ' ' << percent;
+      EXPECT_NEAR(limited[percent], kStrongest * percent / 100, 0.1) << lost << ' ' << percent;
+    }
   }
 }
 
