@@ -19,7 +19,9 @@ double StrengthAt(std::span<const Tone> tones, double amount) {
 }  // namespace
 
 Tone FindInkEnd(std::span<const Tone> tones) {
-  constexpr double kWorth = 0.1;  // strength that a percent of ink has to bring: hardly seen for ten of them
+  constexpr double kPerPercent = 0.002;  // of its strength is hardly seen, for ten percent of ink, too
+  constexpr double kSolid = 1;           // that solids print without a screen
+  const double all = std::ranges::max(tones, {}, &Tone::strength).strength - tones.front().strength;
   std::vector<Tones> readings(1, Tones(tones.begin(), tones.end()));
   for (std::size_t i = 2; i < tones.size(); ++i)
     if (!tones[i].isSure) readings.emplace_back(readings[0])[i].strength = TellMost(tones, i);
@@ -28,9 +30,8 @@ Tone FindInkEnd(std::span<const Tone> tones) {
     for (const Tones& reading : readings)
       lost = std::max(lost,
                       std::ranges::max(reading, {}, &Tone::strength).strength - StrengthAt(reading, amount));
-    return lost + kWorth * amount;
+    return lost + kPerPercent * all * amount;
   };
-  constexpr double kSolid = 1;  // that solids print without a screen
   double end = tones.back().amount, least = getCost(end) - kSolid;
   for (double amount = end - 1; amount >= tones.front().amount; --amount)
     if (const double cost = getCost(amount); cost < least) least = cost, end = amount;

@@ -326,8 +326,10 @@ std::string PairCorrector::TellOtherWhiteOf(const Sheet& sheet) const {
     return std::ranges::all_of(pair->GetLast().device, [](double value) { return value == 1; });
   });
   if (!settings_.rules.isPress || paper == sheet.end()) return {};
-  return TellOtherWhite(*settings_.process, settings_.isRelative ? White::ofPaper : White::ofLight,
-                        *(*paper)->GetLast().measured);
+  return TellOtherWhite(
+      *settings_.process,
+      settings_.rules.intent == TQor::RenderingIntent::Relative ? White::ofPaper : White::ofLight,
+      *(*paper)->GetLast().measured);
 }
 
 JudgedPatches PairCorrector::Judge(const Sheet& sheet, const std::optional<PressModel>& press) const {
