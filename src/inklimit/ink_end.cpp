@@ -32,9 +32,10 @@ Tone FindInkEnd(std::span<const Tone> tones) {
                       std::ranges::max(reading, {}, &Tone::strength).strength - StrengthAt(reading, amount));
     return lost + kPerPercent * all * amount;
   };
-  double end = tones.back().amount, least = getCost(end) - kSolid;
-  for (double amount = end - 1; amount >= tones.front().amount; --amount)
-    if (const double cost = getCost(amount); cost < least) least = cost, end = amount;
+  const double solid = tones.back().amount;
+  double end = solid, least = getCost(solid) - kSolid;
+  for (int less = 1; solid - less >= tones.front().amount; ++less)
+    if (const double cost = getCost(solid - less); cost < least) least = cost, end = solid - less;
   return {end, StrengthAt(tones, end)};
 }
 
