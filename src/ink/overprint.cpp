@@ -404,13 +404,12 @@ void Overprint::Printer::Print(std::span<const double> device, Spectrum& printed
   printed = state_->Print(device, ofPress).printed;
 }
 
-void Overprint::Printer::PrintXYZ(std::span<const double> device, ColorOut xyz,
-                                  std::span<const Spectrum> ofPress) {
+void Overprint::Printer::PrintXYZ(std::span<const double> device, ColorOut xyz) {
   const Prepared& made = state_->made;
   if (const auto mixed = state_->Mix(device))
     std::ranges::copy(*mixed, xyz.begin());
   else if (cdb_color_is_spec(made.substrate))
-    state_->light.GetXYZ(state_->Print(device, ofPress).printed, xyz);
+    state_->light.GetXYZ(state_->Print(device).printed, xyz);
   else
     std::ranges::copy(made.bare, xyz.begin());
 }

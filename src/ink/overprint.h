@@ -40,7 +40,7 @@ class Overprint {
     ~Printer();
     // For each null ink there is the share of the light that those of its press let pass.
     void Print(std::span<const double> device, Spectrum& printed, std::span<const Spectrum> ofPress = {});
-    void PrintXYZ(std::span<const double> device, ColorOut xyz, std::span<const Spectrum> ofPress = {});
+    void PrintXYZ(std::span<const double> device, ColorOut xyz);  // without null inks
 
    private:
     friend class Overprint;
