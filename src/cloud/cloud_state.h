@@ -36,7 +36,8 @@ enum class CloudMetaDataObjectKind {
 // Why somebody can't change an object of which MayEdit is false, for any kind: its name comes before.
 inline constexpr char kMayNotEdit[] =
     "is shared, and this site has no rights to edit it. TQor_HaveEditRightsForCloudColorObjects asks the "
-    "repository for them, and TQor_CachedCloudColorObjectSetHasEditRights tells them to the library.";
+    "repository for them, and TQor_CachedCloudColorObjectSetHasEditRights tells them to the library. Without "
+    "rights, change a copy with another name.";
 
 // What a library keeps under one name about the repository of shared colours: the record of the object that
 // the local one is a copy of, and whether the signed-in user may edit it. All objects of that name share it,
