@@ -34,7 +34,7 @@ using Bytes = std::vector<std::uint8_t>;
 using TQor::ColTransfType;
 
 constexpr const char *kCoated = "ISOCoated_v2_eci.icc", *kUncoated = "Uncoated press.icc",
-                     *kScreen = "srgb.icc", *kCartons = "Carton press", *kRefinement = "Monday";
+                     *kScreen = "srgb.icc", *kCartons = "Six inks for cartons", *kRefinement = "Monday";
 
 constexpr std::size_t kPixels = 1000;
 
