@@ -252,8 +252,9 @@ class TProcUnified::Light {
       const Layer& layer = proc_.layers_[i];
       free_[i] =
           std::accumulate(colour.begin() + layer.first, colour.begin() + layer.last, 1.0, std::multiplies());
-      if (layer.isOfBase && free_[i] < 1) *filter = FindFilter(colour, layer);
-      filter += layer.isOfBase;
+      if (!layer.isOfBase) continue;
+      if (free_[i] < 1) *filter = FindFilter(colour, layer);
+      ++filter;
     }
     Spectrum printed;
     printer_.Print(free_, printed, filters_);
@@ -288,9 +289,11 @@ class TProcUnified::Light {
   const ToXYZPar par_;
   const TIlluminantAndObserver eyes_;
   Overprint::Printer printer_;
-  std::vector<double> free_;
-  std::vector<Spectrum> filters_;
+  std::vector<double> free_;       // of each layer
+  std::vector<Spectrum> filters_;  // of those of the base process
   Spectrum ground_{};
+  // What the base process tells of the ground, and by how much its XYZ are larger than those of the light:
+  // they may be relative to the paper.
   XYZ bare_{}, toBase_{};
   std::map<std::vector<double>, XYZ> ofBase_{};  // many colours differ in their spot inks alone
   bool hasFailed_ = false;

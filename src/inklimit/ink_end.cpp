@@ -19,9 +19,10 @@ double StrengthAt(std::span<const Tone> tones, double amount) {
 }  // namespace
 
 Tone FindInkEnd(std::span<const Tone> tones) {
-  constexpr double kPerPercent = 0.002;  // of its strength is hardly seen, for ten percent of ink, too
-  constexpr double kSolid = 1;           // that solids print without a screen
-  const double all = std::ranges::max(tones, {}, &Tone::strength).strength - tones.front().strength;
+  // Each percent of ink has to bring this part of the strength: hardly anybody sees what ten of them bring.
+  constexpr double kLeastGain = 0.002;
+  constexpr double kWorthOfSolid = 1;  // in strength: it prints without a screen
+  const double strength = std::ranges::max(tones, {}, &Tone::strength).strength - tones.front().strength;
   std::vector<Tones> readings(1, Tones(tones.begin(), tones.end()));
   for (std::size_t i = 2; i < tones.size(); ++i)
     if (!tones[i].isSure) readings.emplace_back(readings[0])[i].strength = TellMost(tones, i);
@@ -30,10 +31,10 @@ Tone FindInkEnd(std::span<const Tone> tones) {
     for (const Tones& reading : readings)
       lost = std::max(lost,
                       std::ranges::max(reading, {}, &Tone::strength).strength - StrengthAt(reading, amount));
-    return lost + kPerPercent * all * amount;
+    return lost + kLeastGain * strength * amount;
   };
   const double solid = tones.back().amount;
-  double end = solid, least = getCost(solid) - kSolid;
+  double end = solid, least = getCost(solid) - kWorthOfSolid;
   for (int less = 1; solid - less >= tones.front().amount; ++less)
     if (const double cost = getCost(solid - less); cost < least) least = cost, end = solid - less;
   return {end, StrengthAt(tones, end)};

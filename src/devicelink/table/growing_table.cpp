@@ -16,7 +16,7 @@ constexpr int kCell = 255;
 
 // Those of the layout and halfway between them, which meet any wish for more than the usual ones.
 int CountPoints(const TableLayout& layout, int inks) {
-  constexpr int kUsual[]{0, 128, 33, 33, 16};
+  constexpr int kUsual[]{0, 128, 33, 33, 16};  // by the number of inputs
   return 2 * std::min(layout.points, kUsual[CountInputs(layout, inks)]) - 1;
 }
 

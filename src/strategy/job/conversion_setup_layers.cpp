@@ -59,7 +59,7 @@ bool ConversionSetup::LeaveSolidsToLink() {
     // Where the paper is printed, the link finds all solids that nobody chose: no plates print them
     // elsewhere.
     input.isMeasured = isKept || !printsPaper_;
-    input.curve.opaqueSolid.assign(output_.GetNrChannels(), 0.0);
+    input.curve.opaqueSolid.assign(output_.GetNrChannels(), 0.0);  // kept inks print none, and need no curve
     input.customValues.assign(inks, 1.0);
     if (isKept) continue;
     auto solid = FindOpaqueSolid(converter_, *input.solid, output_, inkMask_);
