@@ -174,7 +174,9 @@ class TReferencedObjectsVersionInfo {
   // share: the one that was published last tells what it is. A strategy's own link is always as it came.
   enum class LinkHere { madeHere, asItCame, cameWithLaterOne };
   LinkHere LookAtLink(const ReferencedObjectInfo& info) const;
-  std::string GetNodeOf(const ReferencedObjectInfo& info) const;
+  // What travels as one: the book of an ink, and a process once, whatever it is to the top object. The same
+  // empty one for all that the record doesn't know.
+  const ReferencedObjectInfo& GetWhole(const ReferencedObjectInfo& info) const;
   // The one rule for what the repository has: it follows unless it was changed or made here. Nothing for
   // others, which only come along.
   std::optional<ReferencedObjectConflictResolution> DecideShared(const ReferencedObject& object);
@@ -186,7 +188,7 @@ class TReferencedObjectsVersionInfo {
   ReferencedObject topObject_;
   std::vector<ReferencedObject> referencedObjects_;
   std::set<std::string> neededByOthers_;
-  std::map<std::string, std::string> ownOnes_;  // what is told of them, by name
+  std::map<ReferencedObjectInfo, std::string> ownOnes_;  // what is told of them
   std::shared_ptr<const Cloud::TPresentObjects> present_;
   Version version_;
 };

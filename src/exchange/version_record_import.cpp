@@ -98,7 +98,7 @@ Record::Resolutions Record::GetReferencedObjectsAndConflictResolutions(bool allo
       return Decision::UseCloud;
     const bool isAsItCame = link == LinkHere::asItCame || (origin.wasCopy && !origin.hasLocalChanges);
     if (allowReplace && isAsItCame && IsUsedByTopObject(info)) return Decision::UseCloud;
-    ownOnes_[info.qorName] = origin.hasLocalChanges ? " was changed here" : " is another one here";
+    ownOnes_[info] = origin.hasLocalChanges ? " was changed here" : " is another one here";
     return Decision::Conflict;
   };
 
@@ -144,16 +144,14 @@ Record::Resolutions Record::GetReferencedObjectsAndConflictResolutions(bool allo
 std::string Record::TellNeeded(std::string_view answer) const {
   std::string text(answer);
   auto all = neededByOthers_;
-  for (const auto& [name, what] : ownOnes_) all.insert(name + what);
+  for (const auto& [info, what] : ownOnes_) all.insert(info.qorName + what);
   if (all.empty()) return text;
   if (!text.empty()) text += ": ";
   return text + boost::algorithm::join(all, "; ");
 }
 
 void Record::Forget(const ReferencedObjectInfo& info) {
-  ownOnes_.erase(info.qorName);
-  for (const ReferencedObject& ink : Find(info.type, info.qorName)->referencedObjects)
-    ownOnes_.erase(ink.info.qorName);
+  std::erase_if(ownOnes_, [&](const auto& own) { return &GetWhole(own.first) == &GetWhole(info); });
 }
 
 Record::Decided Record::DecideConflicts(Resolutions& resolutions, const Cloud::TDownloadOptions& options) {
@@ -342,7 +340,8 @@ std::optional<Arrived> ReadAll(const Record& record, const std::map<std::string,
       if (*resolution != Decision::UseCloud || std::ranges::any_of(arrived, isSame)) continue;
       const auto stream = streams.find(Record::MakeContentStreamName(info.type, info.qorName));
       if (stream == streams.end() || !MayTake(record, object)) {
-        if (record.IsShared(info)) continue;  // it comes by itself
+        // It comes by itself, or is there.
+        if (record.IsShared(info) || HasContentOf(*record.GetLibrary(), object)) continue;
         return std::nullopt;
       }
       auto read = ReadArrivedObject(record.GetLibrary(), object, stream->second);

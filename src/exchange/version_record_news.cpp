@@ -123,7 +123,7 @@ std::optional<ReferencedObjectConflictResolution> Record::DecideShared(const Ref
   if (!compared) return std::nullopt;
   if (compared->isSame) return KeepLocal;
   if (compared->whyAsked.empty()) return UseCloud;
-  ownOnes_[object.info.qorName] = compared->whyAsked;
+  ownOnes_[object.info] = compared->whyAsked;
   return Conflict;
 }
 

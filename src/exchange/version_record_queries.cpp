@@ -197,8 +197,7 @@ std::vector<ObjectUser> FindUsers(const TLibrary& library, const LibraryObject& 
 
 }  // namespace
 
-// The node of the repository that the object is; an ink is part of its book's.
-std::string Record::GetNodeOf(const ReferencedObjectInfo& info) const {
+const ReferencedObjectInfo& Record::GetWhole(const ReferencedObjectInfo& info) const {
   const bool isInk = info.type == Ink;
   const ReferencedObjectType type = isInk ? ReferencedObjectType::InkBook : info.type;
   const std::string name = isInk ? GetText(info, Key::InkBookName) : info.qorName;
@@ -206,7 +205,8 @@ std::string Record::GetNodeOf(const ReferencedObjectInfo& info) const {
     return (object.info.type == type && EqualsCi(object.info.qorName, name)) ||
            AreSameProcess(object.info, info);
   });
-  return found == referencedObjects_.end() ? std::string() : found->info.cloudObjectNodeId;
+  static const ReferencedObjectInfo kNone;
+  return found == referencedObjects_.end() ? kNone : found->info;
 }
 
 bool Record::IsUsedByTopObject(const ReferencedObjectInfo& info) const {
@@ -248,11 +248,11 @@ std::vector<ObjectUser> Record::FindOtherUsers(const ReferencedObjectInfo& info)
   if (!found) return {};
   const ObjectUser top{topObject_.info.type, topObject_.info.qorName};
   std::vector<ObjectUser> users = FindUsers(*library_, *found), together = WithParts(*library_, top);
-  const std::string node = GetNodeOf(info);
+  const std::string& node = GetWhole(info).cloudObjectNodeId;
   const auto version = info.type == DeviceLink ? GetVersion() : nullptr;
   const auto cameWithIt = [&](const Record& record) {
     return info.type == DeviceLink ? FindLink(record, info, version) != nullptr
-                                   : !node.empty() && record.GetNodeOf(info) == node;
+                                   : !node.empty() && record.GetWhole(info).cloudObjectNodeId == node;
   };
   for (const ObjectUser& user : users)
     if (const auto record = LoadRecordOfCopy(library_, user); record && cameWithIt(*record))

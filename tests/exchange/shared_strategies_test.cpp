@@ -429,6 +429,44 @@ TEST_F(SharedStrategies, TellWhenASiteKeepsItsOwnPress) {
   EXPECT_TRUE(TQor_ColTransfHasIntegrityIssues(there.Handle(), kName, false));
 }
 
+// A press and an ink book may have one name.
+TEST_F(SharedStrategies, TellOfAPressOfTheSiteWhenABookOfItsNameComes) {
+  EXPECT_EQ(here.Profiles().ProcCopy(kDestination, kSpots, false), 0);
+  EXPECT_EQ(here.Publish({kSpots, ColorObjectType::Profile, cloud.north}).first, PublishResult::Success);
+  const auto strategy = StrategiesOf(here).GetColTransf(kName);
+  strategy->SetSrcDstProfiles(kSource, kSpots, {}, {}, {});
+  EXPECT_EQ(StrategiesOf(here).SaveColTransf(strategy, {}, TColTransfFac::Existing::keep), 0);
+  Publish();
+  EXPECT_EQ(there.Profiles().ProcCopy("ISOCoated_v2_eci.icc", kSpots, false), 0);
+  EXPECT_EQ(there.Download(key),
+            std::pair(DownloadResult::Success, std::string(kSpots) + " is another one here"));
+}
+
+TEST_F(SharedStrategies, ComeWholeWhereTheSameProfileCanOnlyBeRead) {
+  constexpr const char* kShipped = "ISOCoated_v2_eci.icc";
+  const auto strategy = StrategiesOf(here).GetColTransf(kName);
+  strategy->SetSrcDstProfiles(kShipped, kDestination, {}, {}, {});
+  EXPECT_EQ(StrategiesOf(here).SaveColTransf(strategy, {}, TColTransfFac::Existing::keep), 0);
+  Publish();
+  TQor::Cloud::TDownloadOptions all;
+  all.decideConflictResolutions = [](auto& resolutions) {
+    for (auto& [info, resolution] : resolutions)
+      resolution = TQor::ReferencedObjectConflictResolution::UseCloud;
+    return true;
+  };
+  EXPECT_EQ(there.Download(key, {}, all), std::pair(DownloadResult::Success, std::string()));
+  EXPECT_EQ(Print(there), Print(here));
+
+  const SampleCopy tree("/dev/shm");
+  const fs::path profiles = tree.root / "r/icc";
+  fs::copy_file(profiles / "Uncoated press.icc", profiles / kShipped, fs::copy_options::overwrite_existing);
+  const Site other(cloud, cloud.traveller, tree.root);
+  EXPECT_THAT(other.Download(key, {}, all),
+              testing::Pair(DownloadResult::LocalStoreFailed,
+                            testing::HasSubstr(std::string(kShipped) +
+                                               " is another one here, which can only be read")));
+}
+
 TEST_F(SharedStrategies, BringAPressOnceThatIsSourceAndDestination) {
   const auto strategy = StrategiesOf(here).GetColTransf(kName);
   strategy->SetSrcDstProfiles(kSource, kSource, {}, {}, {});
