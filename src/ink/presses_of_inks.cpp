@@ -12,7 +12,6 @@
 #include "library/tlibrary.h"
 #include "platform/files/files.h"
 #include "platform/text/messages.h"
-#include "process/tprocempty.h"
 #include "process/tprocfac.h"
 
 namespace {
@@ -45,13 +44,6 @@ bool SaveAgain(TProc& press) {
 }
 
 }  // namespace
-
-bool IsMadeOfInks(const std::shared_ptr<TLibrary>& library, std::string_view stream) {
-  std::istringstream in{std::string(stream)};
-  TProcEmpty firstLook(library);
-  firstLook.FromBinaryStream(in);
-  return firstLook.GetSubType() == TProcInk(library).GetSubType();
-}
 
 std::string TellOtherInks(const TProc& arrived) {
   const auto* const press = dynamic_cast<const TProcInk*>(&arrived);

@@ -1,6 +1,5 @@
 #pragma once
 
-#include <memory>
 #include <span>
 #include <string>
 #include <string_view>
@@ -18,8 +17,6 @@ class InkInfo;
 // Saved presses that are made of inks follow them in their books. Their files also tell what the inks looked
 // like, for the time when no book has them.
 
-// Whether the stream holds such a press.
-bool IsMadeOfInks(const std::shared_ptr<TLibrary>& library, std::string_view stream);
 // The inks of a press that has just come from elsewhere for which this library has others. It prints with
 // these.
 std::string TellOtherInks(const TProc& arrived);

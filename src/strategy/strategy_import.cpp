@@ -75,6 +75,7 @@ class Importing {
         library_(*strategy.GetLibrary()),
         text_(StrategyFile::Parse(archive.text)),
         archive_(std::move(archive)),
+        settings_(ReadSettings(text_.text, archive_.type, library_)),
         progress_(progress) {}
 
   bool Import() {
@@ -158,15 +159,12 @@ class Importing {
     if (text_.isDamaged) return Fail("The strategy in the archive is damaged");
     if (std::max(archive_.engineVersion, text_.GetEngineVersion()) > kEngineVersion)
       return Fail("The strategy needs a newer version of the engine");
-    std::string product;
-    str_search_rdb(text_.text, "Default Conversions", "CMYK Product", product);
-    const StrategySettings settings = ReadSettings(text_.text, archive_.type, library_);
-    const std::string& light = settings.illuminant;
+    const std::string &product = settings_.linkProduct, &light = settings_.illuminant;
     // No archive brings lights. Otherwise they are told once the strategy has come.
     if (others_ == IfOthers::Refuse) {
       if (!light.empty() && !library_.GetIlluminant(light))
         warnings_.push_back("The library lacks the light " + light + ".");
-      TellLight(settings);
+      TellLight(settings_);
     }
     return product.empty() || CheckProduct(product);
   }
@@ -237,24 +235,25 @@ class Importing {
 
   bool CheckBooks() {
     const auto database = library_.GetInkDatabase();
+    const auto processes = library_.GetProcFac();
+    std::vector<std::shared_ptr<TProc>> presses;  // with which the strategy will print
+    for (const auto& [name, bytes] : archive_.profiles) {
+      std::istringstream in(bytes);
+      presses.push_back(processes->MakeProcFromBinaryStream(in, name, IfExists::Replace));
+    }
+    if (presses.empty())
+      presses = {processes->FindProc(settings_.source), processes->FindProc(settings_.destination)};
     const auto lock = database->Lock();
-    const StrategySettings settings = ReadSettings(text_.text, archive_.type, library_);
-    const bool hasPressOfInks = std::ranges::any_of(archive_.profiles, [&](const auto& profile) {
-      return IsMadeOfInks(strategy_.GetLibrary(), profile.bytes);
-    });
-    const auto counts = [&](const TQor::InkInfo& ink) {
-      return hasPressOfInks || PrintsByColourOf(ink, settings, archive_.type);
-    };
     for (const auto& [name, guiName, content] : archive_.books) {
       auto book = database->GetJsonBookFactory()->Unpack(content, name, guiName);
       if (!book) return FailAbout("ink book", name);
-      if (const auto known = database->ResolveBookName(name)) CompareInks(*book, *known, counts);
+      if (const auto known = database->ResolveBookName(name)) CompareInks(*book, *known, presses);
       books_.push_back(std::move(book));
     }
     return true;
   }
   void CompareInks(TInkBook& arrived, const std::string& known,
-                   const std::function<bool(const TQor::InkInfo&)>& counts) {
+                   const std::vector<std::shared_ptr<TProc>>& presses) {
     const auto database = library_.GetInkDatabase();
     const auto book = database->GetJsonForm(known);
     std::vector<std::string> others, missing;
@@ -263,7 +262,7 @@ class Importing {
       bool isUnknown = false;
       if (!own)
         missing.push_back(ink->GetName());
-      else if (counts({known, ink->GetName()}) &&
+      else if (PrintsByColourOf({known, ink->GetName()}, settings_, archive_.type, presses) &&
                own->GetContentHash(isUnknown) != ink->GetContentHash(isUnknown)) {
         others.push_back(ink->GetName());
         comparedInks_.insert(own->GetInkInfo());
@@ -482,8 +481,7 @@ class Importing {
   bool CheckLink() {
     if (!archive_.link) return true;
     if (!CheckProduct(archive_.link->product)) return false;
-    const StrategySettings settings = ReadSettings(text_.text, archive_.type, library_);
-    hasLink_ = settings.linkPolicy == Policy::Named && KeepLink(archive_.link->product, settings.linkName);
+    hasLink_ = settings_.linkPolicy == Policy::Named && KeepLink(archive_.link->product, settings_.linkName);
     return true;
   }
   bool CheckProduct(const std::string& product) {
@@ -492,18 +490,17 @@ class Importing {
   }
   bool StoreLink() {
     if (!archive_.link) return true;
-    const StrategySettings settings = ReadSettings(text_.text, archive_.type, library_);
-    const std::string& name = settings.linkName;
+    const std::string& name = settings_.linkName;
     std::string error;
     const auto fail = [&] {
       return Fail("Could not import device link " + name + " - " + error + TellReasons(error));
     };
-    if (settings.linkPolicy == Policy::Named) {
+    if (settings_.linkPolicy == Policy::Named) {
       const auto links = library_.GetProcLinkFac();
       const auto former = links->FindPresentLink(archive_.link->product, name);
       if (!hasLink_ && !UnpackLink(library_, *archive_.link, name, error)) return fail();
       if (!hasLink_ && former) takeBack_.push_back([=] { links->SaveProcLinkInDB(former); });
-    } else if (settings.linkPolicy == Policy::Cached) {
+    } else if (settings_.linkPolicy == Policy::Cached) {
       auto link = UnpackLoosely(library_, *archive_.link, error);
       if (!link) return fail();
       TellOfOtherSources(*link);
@@ -600,6 +597,7 @@ class Importing {
   TLibrary& library_;
   const StrategyFile text_;
   const StrategyArchive archive_;
+  const StrategySettings settings_;  // of the text
   const TransferProgress& progress_;
   std::size_t told_ = 0;  // before anything is stored
   float percent_ = 0;

@@ -29,6 +29,7 @@ constexpr std::pair<ColTransfType, const char*> kKinds[] = {{ColTransfType::Clas
                                                             {ColTransfType::Orlend, "Orlend"},
                                                             {ColTransfType::Digital, "Digital"},
                                                             {ColTransfType::Proof, "Proof"}};
+const TQor::InkInfo kStandard("ClassicColors", "Orange");  // which the agency has measured itself
 // Under which spot inks of Digital strategies share a link with those of the press. Only archives bring it.
 constexpr const char* kPreset = "Much black";
 
@@ -36,6 +37,7 @@ std::shared_ptr<TColTransf> NewStrategy(const Site& site, ColTransfType type) {
   const auto strategy = TColTransf::New(site.Library().GetSharedPtr(), type,
                                         {.product = "dorvu", .source = kPages, .destination = kCartons});
   strategy->AdvItemAdd(-1, {.ink = {kSpots, kInk}}, TQor::ColTransfInkOption::Default);
+  strategy->AdvItemAdd(-1, {.ink = kStandard}, TQor::ColTransfInkOption::Default);
   // The brand colour keeps its yellow all the same.
   strategy->SetInksForMC({{"process", "Yellow"}}, {}, {});
   return strategy;
@@ -47,6 +49,7 @@ std::vector<std::uint8_t> Print(TColTransf& strategy) {
   request.inks = strategy.LoadSrcProc()->GetInks();
   const auto inks = strategy.GetLibrary()->GetInkDatabase();
   request.inks.push_back(inks->NewInkByName(kSpots, kInk));
+  request.inks.push_back(inks->NewInkByInfo(kStandard));
   request.inks.push_back(inks->NewColorInk("lab", std::array{50.0, -50.0, 30.0}, 0));  // without an item
   request.inStep = std::ssize(request.inks);
   request.outStep = 0;
@@ -140,6 +143,7 @@ TEST_F(BegunLibraries, TakeStrategiesToPressesOfInks) {
   ASSERT_TRUE(press && press->Save("Film press", false) == 0);
   const auto strategy = TColTransf::New(agency.Library().GetSharedPtr(), ColTransfType::Classic,
                                         {.product = "dorvu", .source = kPages, .destination = "Film press"});
+  strategy->AdvItemAdd(-1, {.ink = kStandard}, TQor::ColTransfInkOption::Default);
   const auto printed = Print(*strategy);
   strategy->SetName("Film");
   const fs::path archive = tree.root / "Film";

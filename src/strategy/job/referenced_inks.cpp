@@ -42,25 +42,31 @@ bool AnyReferencedInk(TColTransf& strategy, WithProcessInks processInks,
          std::ranges::any_of(settings.tuningCurves, visit, &InkCurve::ink);
 }
 
-bool PrintsByColourOf(const InkInfo& ink, const StrategySettings& settings, TQor::ColTransfType type) {
+bool PrintsByColourOf(const InkInfo& ink, const StrategySettings& settings, TQor::ColTransfType type,
+                      const std::vector<std::shared_ptr<TProc>>& presses) {
+  const auto isMadeOfInks = [](const std::shared_ptr<TProc>& press) { return press && press->IsInkProc(); };
   // A preset that the library lacks still has no values, and may be about to come.
   const bool namesPreset = settings.process.gcr->GetKind() == TProcLinkGCRPar::Kind::Preset;
   const bool sharesLink =
       type == TQor::ColTransfType::Proof || (type == TQor::ColTransfType::Digital && namesPreset);
-  if (!IsStandardInkBook(ink.GetBookName()) || sharesLink) return true;
-  return settings.substrate == ink || std::ranges::count(settings.inkMappings, ink, &InkMapping::to) > 0 ||
+  if (!IsStandardInkBook(ink.GetBookName()) || sharesLink || settings.substrate == ink ||
+      std::ranges::any_of(presses, isMadeOfInks))
+    return true;
+  if (const auto& source = presses.front(); source && std::ranges::count(source->GetInkInfo(), ink) > 0)
+    return false;
+  const auto item = std::ranges::find(settings.items, ink, &AdvOptItem::ink);
+  if (item != settings.items.end()) return !item->IsPrintedAsTold();
+  return std::ranges::count(settings.inkMappings, ink, &InkMapping::to) > 0 ||
          std::ranges::count(settings.inkModifications, ink, &TInkModification::ink) > 0 ||
-         std::ranges::any_of(settings.items,
-                             [&](const AdvOptItem& item) { return item.ink == ink && item.UsesValues(); }) ||
+         std::ranges::count(settings.inkBasedDgcs, ink, &InkCurve::ink) > 0 ||
          std::ranges::any_of(settings.inkBookMappings, [&](const InkBookMapping& mapping) {
            return EqualsCi(mapping.to, ink.GetBookName());
          });
 }
 
 bool PrintsByColourOf(const InkInfo& ink, TColTransf& strategy) {
-  if (PrintsByColourOf(ink, strategy.GetSettings(), strategy.GetType())) return true;
-  const auto isMadeOfInks = [](const std::shared_ptr<TProc>& press) { return press && press->IsInkProc(); };
-  return isMadeOfInks(strategy.LoadSrcProc()) || isMadeOfInks(strategy.LoadDstProc());
+  return PrintsByColourOf(ink, strategy.GetSettings(), strategy.GetType(),
+                          {strategy.LoadSrcProc(), strategy.LoadDstProc()});
 }
 
 const std::set<InkInfo>& TColTransf::GetReferencedInks() {

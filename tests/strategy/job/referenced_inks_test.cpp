@@ -43,6 +43,37 @@ TEST(ReferencedInks, AreAllThatAStrategyNames) {
   EXPECT_FALSE(strategy->GetReferencedInks().contains(moss));
 }
 
+TEST(ReferencedInks, CountByTheirColourWhereOthersPrintIt) {
+  const StrategyLibrary library;
+  const InkInfo orange("ClassicColors", "Orange"), cyan("process", "Cyan");
+  using Option = TQor::ColTransfInkOption;
+  const auto add = [](const InkInfo& ink, Option option) {
+    return [=](TColTransf& strategy) { return strategy.AdvItemAdd(-1, {.ink = ink}, option); };
+  };
+  const struct {
+    const char* what;
+    const char* source;
+    std::function<int(TColTransf&)> set;
+    bool counts;
+  } cases[] = {
+      {"converted", kCoated, add(orange, Option::OutputProfile), true},
+      {"searched for", kCoated, add(orange, Option::SmallestDeltaE), true},
+      {"with a curve", kCoated, [&](auto& s) { return s.SetInkBasedDGC(orange, ""); }, true},
+      {"kept", kCoated, add(orange, Option::KeepInOutput), false},
+      {"left out", kCoated, add(orange, Option::DoNotProof), false},
+      {"of the source", kSevenInks, add(orange, Option::OutputProfile), false},
+      {"with a curve of the press", kCoated, [&](auto& s) { return s.SetTuningCurve(orange, ""); }, false}};
+  for (const auto& [what, source, set, counts] : cases) {
+    const auto strategy = library.New(source, kSevenInks);
+    ASSERT_EQ(set(*strategy) + strategy->SetInkBasedDGC(cyan, ""), 0) << what;
+    for (const InkInfo& ink : {orange, cyan})
+      EXPECT_EQ(AnyReferencedInk(*strategy, WithProcessInks::whoseColourCounts,
+                                 [&](const InkInfo& named) { return named == ink; }),
+                counts && ink == orange)
+          << ink.GetInkName() << " " << what;
+  }
+}
+
 TEST(ReferencedInks, AreUnknownOfStrategiesThatCannotBeUsed) {
   const StrategyLibrary library;
   const auto strategy = library.New();
