@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "tqor/colour.h"
+#include "tqor/inkinfo.h"
 #include "tqor/library.h"
 #include "tqor/rendering.h"
 
@@ -14,6 +15,8 @@
 class TInk;
 class TCOLOR;
 
+// Its book and its name there, by which TIDB_GetInk finds it again; both empty for an empty ink.
+TQOR_EXPORT TQor::InkInfo TInk_GetInkInfo(std::shared_ptr<const TInk> ink);
 // Of the solid, relative to the paper or to the white of the light. Without an answer it is 100, 0, 0.
 TQOR_EXPORT int TInk_GetLabValue(std::shared_ptr<TInk> ink, bool relative, double* lab,
                                  const TIlluminant* illuminant = nullptr);

@@ -15,6 +15,10 @@ bool Is(const InkHandle& ink, bool (TInk::*what)() const) {
 
 }  // namespace
 
+TQor::InkInfo TInk_GetInkInfo(std::shared_ptr<const TInk> ink) {
+  return Exported(ink, TQor::InkInfo(), [](const TInk& i) { return i.GetInkInfo(); });
+}
+
 int TInk_GetLabValue(InkHandle ink, bool relative, double* lab, const TIlluminant* illuminant) {
   if (!lab) return Told(-1);
   const TInk::Colour found = Exported(ink, TInk::Colour(), [&](const TInk& i) {

@@ -172,7 +172,7 @@ TEST(InkDatabaseExports, FindTheClosestInks) {
   };
   const auto closest = find("ClassicColors", 2);
   ASSERT_EQ(closest.size(), 2u);
-  EXPECT_EQ(closest[0].first->GetName(), "Blue");
+  EXPECT_EQ(TInk_GetInkInfo(closest[0].first), InkInfo("ClassicColors", "Blue"));
   EXPECT_LT(closest[0].second, closest[1].second);
   EXPECT_EQ(find("process", 9).size(), 3u) << "without itself";
   EXPECT_TRUE(find("process", -1).empty());
