@@ -34,25 +34,12 @@ int StatusWithReason(const LibraryHandle& handle, char* error, Body&& body) {
   });
 }
 
-// Whether there is such a book; a text tells when not.
-bool HasBook(TInkDatabase& inks, std::string_view book) {
-  if (inks.ResolveBookName(book)) return true;
-  error_mess_fl(ThereIsNo("ink book", book, inks.GetBooks()));
-  return false;
-}
-
-// The status of what is done to a book.
-template <class Body>
-int StatusOf(const LibraryHandle& library, const char* book, Body&& body) {
-  return StatusOf(library, [&](TInkDatabase& inks) { return HasBook(inks, View(book)) && body(inks); });
-}
-
 InkHandle FindInk(const LibraryHandle& library, const InkInfo& name) {
   return WithInks(library, InkHandle(), [&](TInkDatabase& inks) {
     InkHandle ink = inks.NewInkByInfo(name);
     if (ink) return ink;
     const std::string& book = name.GetBookName();
-    if (!HasBook(inks, book)) return ink;
+    if (!inks.HasBook(book)) return ink;
     std::vector<std::string> known;
     for (const InkInfo& other : NamesOf(inks.GetInks(book))) known.push_back(other.GetInkName());
     error_mess_fl(ThereIsNo("ink", name.GetInkName(), known, " in the book \"" + book + "\""));
@@ -147,9 +134,8 @@ int TIDB_ZelNameToGUINameOfInk(LibraryHandle library, const char* book, const ch
 }
 
 int TIDB_SetGUINameOfInk(LibraryHandle library, const char* book, const char* ink, const char* guiName) {
-  return StatusOf(library, book, [&](TInkDatabase& inks) {
-    return inks.SetInkGuiName(View(book), View(ink), View(guiName));
-  });
+  return StatusOf(
+      library, [&](TInkDatabase& inks) { return inks.SetInkGuiName(View(book), View(ink), View(guiName)); });
 }
 
 int TIDB_GUINameToZelNameOfBook(LibraryHandle library, const char* guiName, char* book, InkBookType type) {
@@ -203,7 +189,7 @@ bool TIDB_BookIsWriteProtected(LibraryHandle library, const char* book) {
 }
 
 int TIDB_SetBookWriteProtected(LibraryHandle library, const char* book, bool isProtected) {
-  return StatusOf(library, book,
+  return StatusOf(library,
                   [&](TInkDatabase& inks) { return inks.SetBookWriteProtected(View(book), isProtected); });
 }
 
@@ -217,18 +203,16 @@ int TIDB_CreateInkBook(LibraryHandle library, const char* name, const char* guiN
 }
 
 int TIDB_SaveBook(LibraryHandle library, const char* book) {
-  return StatusOf(library, book, [&](TInkDatabase& inks) { return inks.SaveBook(View(book)); });
+  return StatusOf(library, [&](TInkDatabase& inks) { return inks.SaveBook(View(book)); });
 }
 
 int TIDB_CloseBook(LibraryHandle library, const char* book) {
-  return StatusOf(library, book, [&](TInkDatabase& inks) { return inks.CloseBook(View(book)); });
+  return StatusOf(library, [&](TInkDatabase& inks) { return inks.CloseBook(View(book)); });
 }
 
 int TIDB_RemoveBook(LibraryHandle library, const char* book, bool force) {
   const auto inUse = force ? TInkDatabase::InUse::removeToo : TInkDatabase::InUse::keep;
-  return WithInks(library, -1, [&](TInkDatabase& inks) {
-    return HasBook(inks, View(book)) ? inks.RemoveBook(View(book), inUse) : -1;
-  });
+  return WithInks(library, -1, [&](TInkDatabase& inks) { return inks.RemoveBook(View(book), inUse); });
 }
 
 int TIDB_ExportInkBook(LibraryHandle library, const char* book, const char* archive, char* error) {
@@ -256,7 +240,7 @@ int TIDB_Reload(LibraryHandle library) {
 int TIDB_AddInk(LibraryHandle library, const char* book, int page, int row, int column, InkHandle ink,
                 const char* name, bool replace) {
   const auto existing = replace ? TInkDatabase::Existing::replace : TInkDatabase::Existing::keep;
-  return StatusOf(library, book, [&](TInkDatabase& inks) {
+  return StatusOf(library, [&](TInkDatabase& inks) {
     if (!ink) error_mess_fl("There is no ink to add to the book \"" + std::string(View(book)) + "\".");
     return ink && inks.AddInk(View(book), {.page = page, .column = column, .row = row}, *ink,
                               TInkDatabase::MakeInkName(View(name)), existing);
@@ -264,24 +248,24 @@ int TIDB_AddInk(LibraryHandle library, const char* book, int page, int row, int 
 }
 
 int TIDB_RenameInk(LibraryHandle library, const char* book, const char* ink, const char* newName) {
-  return StatusOf(library, book, [&](TInkDatabase& inks) {
+  return StatusOf(library, [&](TInkDatabase& inks) {
     return inks.RenameInk(View(book), View(ink), TInkDatabase::MakeInkName(View(newName)));
   });
 }
 
 int TIDB_MoveInk(LibraryHandle library, const char* book, const char* ink, int page, int row, int column) {
-  return StatusOf(library, book, [&](TInkDatabase& inks) {
+  return StatusOf(library, [&](TInkDatabase& inks) {
     return inks.MoveInk(View(book), View(ink), {.page = page, .column = column, .row = row});
   });
 }
 
 int TIDB_RemoveInk(LibraryHandle library, const char* book, const char* ink) {
-  return StatusOf(library, book, [&](TInkDatabase& inks) { return inks.RemoveInk(View(book), View(ink)); });
+  return StatusOf(library, [&](TInkDatabase& inks) { return inks.RemoveInk(View(book), View(ink)); });
 }
 
 int TIDB_SetMeasurementConditionOfInk(LibraryHandle library, const char* book, const char* ink,
                                       const char* condition) {
-  return StatusOf(library, book, [&](TInkDatabase& inks) {
+  return StatusOf(library, [&](TInkDatabase& inks) {
     return inks.SetInkMeasurementCondition(View(book), View(ink), View(condition));
   });
 }

@@ -145,6 +145,12 @@ TEST(Mistakes, LeaveATextThatHelps) {
        "There is no ink book \"Classic\"; there is \"ClassicColors\"."},
       {[](auto& l) { return TIDB_CloseBook(l, "Classic") == 0; },
        "There is no ink book \"Classic\"; there is \"ClassicColors\"."},
+      {[](auto& l) { return !TIDB_GetInksInBook(l, "Classic").empty(); },
+       "There is no ink book \"Classic\"; there is \"ClassicColors\"."},
+      {[](auto& l) {
+         return !TIDB_FindClosestInks(l, "Classic", TIDB_GetInk(l, "process", "Cyan"), {}, 1).empty();
+       },
+       "There is no ink book \"Classic\"; there is \"ClassicColors\"."},
       {[](auto& l) { return TIDB_CreateInkBook(l, "pms1000c") == 0; },
        "There is an ink book \"pms1000c\" already"},
       {[](auto& l) {

@@ -64,6 +64,8 @@ class TInkDatabase : public TQorObj {
   // ---- one book: tinkdatabase_books.cpp ----
   // The name under which it is stored; nothing for an unknown one.
   std::optional<std::string> ResolveBookName(std::string_view book) const;
+  // Whether there is such a book; a message tells when not.
+  bool HasBook(std::string_view book) const;
   // Null, with a message, for an unknown one. Editing takes the lock of its files.
   enum class OpenBook { toRead, toEdit };
   std::shared_ptr<TInkBook> GetBook(std::string_view book, OpenBook purpose = OpenBook::toRead) const;

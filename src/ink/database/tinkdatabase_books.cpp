@@ -10,6 +10,7 @@
 #include "platform/files/locks.h"
 #include "platform/text/fold.h"
 #include "platform/text/messages.h"
+#include "platform/text/reasons.h"
 
 using TQor::InkBookType;
 
@@ -190,16 +191,18 @@ std::optional<std::string> TInkDatabase::ResolveBookName(std::string_view name) 
   return isReadable ? std::optional<std::string>(name) : std::nullopt;
 }
 
+bool TInkDatabase::HasBook(std::string_view name) const {
+  if (ResolveBookName(name)) return true;
+  error_mess_fl(ThereIsNo("ink book", name, GetBooks()));
+  return false;
+}
+
 std::shared_ptr<TInkBook> TInkDatabase::GetBook(std::string_view name, OpenBook purpose) const {
   if (IsLooseBook(name)) return nullptr;
-  std::shared_ptr<TInkBook> book;
-  if (purpose == OpenBook::toEdit) {
-    const auto prepare = [&](TInkBook& found) { return found.PrepareForEdit(); };
-    if (!Change(name, prepare)) return nullptr;
-  }
+  if (purpose == OpenBook::toEdit && !Change(name, &TInkBook::PrepareForEdit)) return nullptr;
   const auto lock = Lock();
-  book = FindBook(name);
-  if (!book) error_mess_fl("TInkDatabase::GetBook : Can not load book " + std::string(name));
+  const auto book = FindBook(name);
+  if (!book && HasBook(name)) error_mess_fl("TInkDatabase::GetBook : Can not load book " + std::string(name));
   return book;
 }
 
@@ -362,7 +365,7 @@ bool TInkDatabase::SaveBookAs(std::string_view name, std::string_view newName, s
 
 bool TInkDatabase::CloseBook(std::string_view name) {
   const auto lock = Lock();
-  const auto book = FindBookItself(name);
+  const auto book = HasBook(name) ? FindBookItself(name) : nullptr;
   if (!book) return false;
   for (auto& standard : standardBooks_)
     if (standard == book) standard.reset();
@@ -394,6 +397,7 @@ bool TInkDatabase::DestroyBook(std::string_view name, InUse inUse) {
 }
 
 int TInkDatabase::RemoveBook(std::string_view name, InUse inUse) {
+  if (!HasBook(name)) return -1;
   const auto mustStay = [](TInkBook& book) {
     // The protection of a shared book guards its content, not the copy here.
     const InkBookType type = book.GetInkBookType();

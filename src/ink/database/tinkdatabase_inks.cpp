@@ -62,6 +62,7 @@ InkHandle TInkDatabase::FindInkOfJobs(const InkInfo& ink) const {
 
 std::vector<InkHandle> TInkDatabase::GetInks(std::string_view book) const {
   if (EqualsCi(book, TLooseInks::kBook)) return looseInks_.GetInks();
+  if (!HasBook(book)) return {};
   return Ask(book, std::vector<InkHandle>(), &TInkBook::GetInks);
 }
 
@@ -165,11 +166,11 @@ bool TInkDatabase::SetInkMeasurementCondition(std::string_view book, std::string
 TInkBook::Closest TInkDatabase::FindClosestInks(std::string_view book, const TInk& reference,
                                                 TQor::DifferenceFunction difference, int most,
                                                 const TInkBook::Progress& progress) const {
-  return Ask(book, TInkBook::Closest(), [&](TInkBook& found) {
-    TInkBook::Closest closest;
-    found.FindClosestInks(reference, difference, most, closest, progress);
-    return closest;
-  });
+  const auto lock = Lock();
+  TInkBook::Closest closest;
+  if (const auto found = GetBook(book))
+    found->FindClosestInks(reference, difference, most, closest, progress);
+  return closest;
 }
 
 // ---- names ----
