@@ -31,7 +31,7 @@ std::string FunctionAround(const std::type_info& body) {
 
 }  // namespace
 
-void ReportMissing(std::string_view kind, const std::type_info& body) {
+void ReportLack(std::string_view kind, const std::type_info& body) {
   error_mess_fl(FunctionAround(body) + " lacks " + std::string(kind) + ", or another thing that it needs.");
 }
 

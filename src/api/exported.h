@@ -108,7 +108,7 @@ bool IsNothing(const Result& answer) {
 }
 
 // The body of a frame, as its type tells of the exported function that it stands in.
-void ReportMissing(std::string_view kind, const std::type_info& body);
+void ReportLack(std::string_view kind, const std::type_info& body);
 void ReportSilence(const std::type_info& body);
 
 // The answer of a function without a frame.
@@ -175,7 +175,7 @@ Result Guarded(Result otherwise, Body&& body) {
 template <class Object, class Result, class Body>
 Result Exported(const std::shared_ptr<Object>& object, Result otherwise, Body&& body) {
   if (!object) {
-    ReportMissing(kKind<std::remove_const_t<Object>>, typeid(Body));
+    ReportLack(kKind<std::remove_const_t<Object>>, typeid(Body));
     return otherwise;
   }
   return Guarded(std::move(otherwise), [&]() -> Result { return std::forward<Body>(body)(*object); });

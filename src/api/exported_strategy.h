@@ -22,7 +22,7 @@ inline constexpr InStore<&TLibrary::GetColTransfFac> WithStrategies;
 template <class Result, class Body>
 Result Exported(const StrategyHandle& strategy, Result otherwise, Body&& body) {
   if (!strategy) {
-    ReportMissing(kKind<TColTransf>, typeid(Body));
+    ReportLack(kKind<TColTransf>, typeid(Body));
     return otherwise;
   }
   return Guarded(std::move(otherwise), [&]() -> Result {

@@ -14,11 +14,7 @@ bool IsKind(ColTransfType type) { return type >= ColTransfType::Classic && type 
 
 StrategyHandle GetStored(const LibraryHandle& library, const char* name, TColTransfFac::Share share) {
   return WithStrategies(library, StrategyHandle(), [&](TColTransfFac& strategies) {
-    auto strategy = strategies.GetColTransf(View(name), share);
-    // Of a damaged one it is told already.
-    if (!strategy && !strategies.Exists(View(name)))
-      error_mess_fl(ThereIsNo("strategy", View(name), strategies.ListAll()));
-    return strategy;
+    return strategies.GetColTransf(View(name), share, ReportMissing::yes);
   });
 }
 

@@ -76,8 +76,7 @@ void LogConversion(const RefinedColours& refined, int iteration) {
 
 std::shared_ptr<const LinkConverter> MakeColourConverter(const RefinedColours& refined, ImageCurves curves) {
   if (!refined.isGlobal) return MakeLocalConverter(refined.colours, std::move(curves));
-  std::string ignored;
-  return SectionConverter::Make(refined, std::move(curves), ignored);
+  return SectionConverter::Make(refined, std::move(curves));
 }
 
 std::shared_ptr<const LinkConverter> MakeCurveConverter(const ImageCurves& curves) {
@@ -120,7 +119,7 @@ std::shared_ptr<const LinkConverter> TProcRefinement::GetConverter(int zero, int
     const auto beginning = MakeBeginning();
     return beginning ? beginning->GetConverter(zero, full, tones, barredInks) : nullptr;
   }
-  if (pairs_.empty() && tones_.IsEmpty()) return nullptr;
+  if (pairs_.empty() && tones_.IsEmpty()) return Refuse("GetConverter", kNoContent), nullptr;
   ImageCurves curves = MakeImageCurves(zero, full, tones);
   if (pairs_.empty()) return MakeCurveConverter(curves);
 

@@ -8,6 +8,7 @@
 
 #include "platform/numeric/bytes.h"
 #include "platform/parallel/parallel_for.h"
+#include "platform/text/messages.h"
 #include "refinement/printed_points.h"
 
 namespace {
@@ -40,9 +41,10 @@ std::vector<Levels> CollectLevels(std::span<const CorrectionSection> sections) {
 }  // namespace
 
 std::shared_ptr<const SectionConverter> SectionConverter::Make(const RefinedColours& refined,
-                                                               ImageCurves curves, std::string& error) {
+                                                               ImageCurves curves) {
+  std::string error;
   std::vector<CorrectionSection> sections = MakeCorrectionSections(refined, error);
-  if (sections.empty()) return nullptr;
+  if (sections.empty()) return error_mess_fl(error), nullptr;
   const std::shared_ptr<const SectionConverter> converter(
       new SectionConverter(std::move(sections), std::move(curves)));
   if (converter->sections_.size() == 1) converter->Prepare();

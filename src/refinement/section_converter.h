@@ -4,7 +4,6 @@
 #include <memory>
 #include <mutex>
 #include <span>
-#include <string>
 #include <vector>
 
 #include "colourdb/patch_grid.h"
@@ -16,9 +15,8 @@
 // between the sections that were printed, are mixed of them.
 class SectionConverter : public LinkConverter {
  public:
-  // Null when the colours make no chart that serves for all others: `error` tells people why.
-  static std::shared_ptr<const SectionConverter> Make(const RefinedColours& refined, ImageCurves curves,
-                                                      std::string& error);
+  // Null, and people are told why, when the colours make no chart that serves for all others.
+  static std::shared_ptr<const SectionConverter> Make(const RefinedColours& refined, ImageCurves curves);
 
   // Whether other colours alone decide what is printed for one that lies beside all levels: those around it,
   // or several sections.

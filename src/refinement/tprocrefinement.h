@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "devicelink/link_pixels.h"
+#include "library/tlibrary.h"
 #include "library/tqorobj.h"
 #include "platform/files/paths.h"
 #include "refinement/pair_corrector.h"
@@ -74,7 +75,8 @@ class TProcRefinement : public TQorObj {
 
   // ---- files, report and logs: tprocrefinement_file.cpp ----
   // Null for a name without a sound file, and for one of a newer program.
-  static std::shared_ptr<TProcRefinement> Load(std::shared_ptr<TLibrary> library, std::string_view name);
+  static std::shared_ptr<TProcRefinement> Load(std::shared_ptr<TLibrary> library, std::string_view name,
+                                               ReportMissing report = ReportMissing::yes);
   // Whatever is stored goes on as if it had not been. 0 or -1, like the next ones. Refined colours are
   // replaced only by others that are as far.
   int Save(std::string_view name);
@@ -86,8 +88,9 @@ class TProcRefinement : public TQorObj {
 
     bool operator==(const StoredFiles&) const = default;
   };
-  static std::optional<StoredFiles> ReadFiles(const TLibrary& library, const std::string& name);
-  // The names of those that hosts have made for it; none for an empty name.
+  static std::optional<StoredFiles> ReadFiles(const TLibrary& library, const std::string& name,
+                                              ReportMissing report = ReportMissing::no);
+  // The names of those that hosts have made for it; of all for an empty name.
   static std::vector<std::string> ListForStrategy(const TLibrary& library, std::string_view strategy);
   // The process that it was made for; null for any press, behind a link, and when the library lacks it.
   static std::shared_ptr<TProc> FindPress(const TLibrary& library, std::string_view name);
@@ -126,7 +129,7 @@ class TProcRefinement : public TQorObj {
   // ---- for images: refinement_converter.cpp, tprocrefinement.cpp ----
   // From the inks that a job has to those that are printed, in place, with the curves or without them. `zero`
   // and `full` are the bytes for no ink and solid. Corrections bring in none of the barred inks. Null without
-  // colours and curves, and when the colours can't stand for all others.
+  // colours and curves, and when the colours can't stand for all others: people are told.
   enum class ToneCurves { applied, leftOut };
   std::shared_ptr<const LinkConverter> GetConverter(int zero, int full,
                                                     ToneCurves tones = ToneCurves::applied,
@@ -157,6 +160,7 @@ class TProcRefinement : public TQorObj {
   bool ReadPrevious(const TopicText& file);
   void WriteCycleLog() const;
 
+  static constexpr std::string_view kNoContent = "There are no colours and no tone curves.";
   // Tells people why, and answers -1.
   static int Refuse(std::string_view function, std::string_view reason);
   static void Warn(std::string_view function, std::string_view text);

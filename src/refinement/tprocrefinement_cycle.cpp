@@ -295,11 +295,10 @@ int TProcRefinement::Iterate(int mode) {
     std::vector<std::vector<std::uint8_t>> printed;
     for (const TRefinementPair& pair : pairs_) printed.push_back(pair.GetOutput());
     const RefinedColours refined = GetColours(printed);
-    std::string reason;
-    const auto sections = SectionConverter::Make(refined, ImageCurves::Plain(what_.inks), reason);
+    const auto sections = SectionConverter::Make(refined, ImageCurves::Plain(what_.inks));
     if (!sections) {
       pairs_ = measured;
-      return Refuse("Iterate", reason);
+      return -1;
     }
     for (const auto& [number, printed] : FindMissedColours(*sections, refined.colours)) {
       TRefinementPair& pair = pairs_[number];

@@ -4,13 +4,14 @@
 
 #include "inkset/ink_matching.h"
 #include "inkset/inksettable.h"
-#include "library/tlibrary.h"
 #include "platform/colour/tcgats.h"
 #include "platform/files/files.h"
 #include "platform/files/joint_files.h"
 #include "platform/files/locks.h"
 #include "platform/parallel/forks.h"
+#include "platform/text/messages.h"
 #include "platform/text/numbers.h"
+#include "platform/text/reasons.h"
 #include "platform/text/topic_text.h"
 #include "process/tprocfac.h"
 #include "refinement/pair_text.h"
@@ -35,12 +36,13 @@ class StoredRefinement {
   };
   // What belongs together, also while others are saving.
   Content Read() const {
-    for (;;) {
+    while (!file_.empty()) {
       const auto state = GetFileState(file_);
       const auto lock = GetJointFiles().IsUnfinished() ? Lock() : nullptr;
       Content content{ReadFile(file_), ReadFile(GetMeasurements())};
       if (lock || GetFileState(file_) == state) return content;
     }
+    return {};
   }
 
   // Against others who save it. Null, which the host is told, where nobody can.
@@ -149,12 +151,11 @@ int TProcRefinement::Save(std::string_view name) {
   const StoredRefinement stored(*GetLibrary(), name);
   if (stored.GetFile().empty() || GetLibrary()->MakeProduct(kFolder, TLibrary::Areas::onlyWritable) != 0)
     return -1;
-  if (pairs_.empty() && tones_.IsEmpty() && !baseChart_ && !previous_)
-    return Refuse("Save", "There are no colours and no tone curves.");
+  if (pairs_.empty() && tones_.IsEmpty() && !baseChart_ && !previous_) return Refuse("Save", kNoContent);
   const auto lock = stored.Lock();
   if (!lock) return -1;
   EndLastPrint("Save");
-  const auto old = Load(GetLibrary(), name);
+  const auto old = Load(GetLibrary(), name, ReportMissing::no);
   // What only prints as the one before may be this one, which has gone on.
   const bool hasBegunAlike = old && old->PrintsAsPrevious() && EqualsCi(old->what_.previous, what_.previous);
   if (old && !hasBegunAlike && old->CountRounds() >= kSettledRounds) {
@@ -187,11 +188,10 @@ TopicText ReadGeneral(const fs::path& file) {
 std::vector<std::string> TProcRefinement::ListForStrategy(const TLibrary& library,
                                                           std::string_view strategy) {
   std::vector<std::string> names;
-  if (strategy.empty()) return names;
   for (const fs::path& file : ListFiles(library.GetPath(kFolder, {}, {}, "w"), kExtension)) {
     std::string ofStrategy;
     str_search_rdb(ReadGeneral(file), "General", "Strategy", ofStrategy);
-    if (EqualsCi(ofStrategy, strategy))
+    if (strategy.empty() || EqualsCi(ofStrategy, strategy))
       names.push_back(TQor_DecodeIllegalCharacters(Ostrel::ToUTF8String(file.stem())));
   }
   return names;
@@ -207,10 +207,13 @@ std::shared_ptr<TProc> TProcRefinement::FindPress(const TLibrary& library, std::
 }
 
 std::optional<TProcRefinement::StoredFiles> TProcRefinement::ReadFiles(const TLibrary& library,
-                                                                       const std::string& name) {
+                                                                       const std::string& name,
+                                                                       ReportMissing report) {
   auto [refinement, measurements] = StoredRefinement(library, name).Read();
-  if (!refinement) return std::nullopt;
-  return StoredFiles{name, *std::move(refinement), std::move(measurements)};
+  if (refinement) return StoredFiles{name, *std::move(refinement), std::move(measurements)};
+  if (report == ReportMissing::yes)
+    error_mess_fl(ThereIsNo("refinement", name, ListForStrategy(library, {})));
+  return std::nullopt;
 }
 
 bool TProcRefinement::AreSound(const std::shared_ptr<TLibrary>& library, const StoredFiles& files) {
@@ -227,19 +230,19 @@ int TProcRefinement::Store(const TLibrary& library, const StoredFiles& files) {
 }
 
 int TProcRefinement::Remove(const TLibrary& library, std::string_view name) {
+  if (!ReadFiles(library, std::string(name), ReportMissing::yes)) return -1;
   const StoredRefinement stored(library, name);
-  if (stored.GetFile().empty()) return -1;
   const auto lock = stored.Lock();
   return TLibrary::RemoveFile(stored.GetFile()) ? 0 : -1;
 }
 
 std::shared_ptr<TProcRefinement> TProcRefinement::Load(std::shared_ptr<TLibrary> library,
-                                                       std::string_view name) {
-  const StoredRefinement stored(*library, name);
-  if (stored.GetFile().empty()) return nullptr;
-  const auto [text, measurements] = stored.Read();
+                                                       std::string_view name, ReportMissing report) {
+  const auto files = ReadFiles(*library, std::string(name), report);
+  if (!files) return nullptr;
   auto refinement = std::make_shared<TProcRefinement>(std::move(library), NewRefinement{});
-  if (!text || !refinement->ReadFrom(TopicText::Parse(*text), measurements)) return nullptr;
+  if (!refinement->ReadFrom(TopicText::Parse(files->refinement), files->measurements))
+    return Refuse("Load", "\"" + files->name + "\" is damaged, or of a later version."), nullptr;
   refinement->isForAnyPress_ = !refinement->process_ && refinement->inks_.empty();
   // It took the place of the one that it continues.
   if (!refinement->previous_ && EqualsCi(refinement->what_.previous, name))

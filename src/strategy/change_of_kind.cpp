@@ -412,8 +412,8 @@ StrategyHandle ChangeType(const StrategyHandle& strategy, ColTransfType type, st
   const std::string& name = strategy->GetName();
   const auto found = library->SearchFile("coltrfrm", name, "ctr", FileName::encoded, ReportMissing::yes);
   const auto file = found.status == 0 ? StrategyFile::Read(found.path) : std::nullopt;
-  if (!file || file->isDamaged) return nullptr;
-  const auto old = TColTransf::Load(library, name, *file);
+  const auto old = file ? TColTransf::Load(library, name, *file) : nullptr;
+  if (!old || old->IsLost()) return nullptr;
   const auto changed = std::make_shared<TColTransf>(library, type);
   changed->SetName(name);  // which old files leave settings to
   changed->ReadText(file->text, file->path);

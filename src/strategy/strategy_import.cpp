@@ -452,7 +452,7 @@ class Importing {
     }
     for (const auto& [name, text, measurements] : archive_.refinements) {
       const TProcRefinement::StoredFiles files{name, text, measurements};
-      const bool isThere = TProcRefinement::Load(strategy_.GetLibrary(), name) != nullptr;
+      const bool isThere = TProcRefinement::Load(strategy_.GetLibrary(), name, ReportMissing::no) != nullptr;
       if (isThere && (TProcRefinement::ReadFiles(library_, name) == files ||
                       !Replaces("refinement " + name, Own::canBeReplaced, {})))
         continue;

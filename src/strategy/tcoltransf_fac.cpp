@@ -3,9 +3,10 @@
 #include <algorithm>
 
 #include "ink/database/tinkdatabase.h"
-#include "library/tlibrary.h"
 #include "platform/parallel/parallel_for.h"
+#include "platform/text/messages.h"
 #include "platform/text/names.h"
+#include "platform/text/reasons.h"
 #include "strategy/change_of_kind.h"
 #include "strategy/file/strategy_file.h"
 
@@ -72,8 +73,10 @@ void TColTransfFac::ReadAgain(const std::string& name) {
 
 TColTransfFac::Strategy TColTransfFac::Make(const std::string& name,
                                             const std::optional<StrategyFile>& file) const {
-  return file && file->GetEngineVersion() <= kEngineVersion ? TColTransf::Load(GetLibrary(), name, *file)
-                                                            : nullptr;
+  if (file && file->GetEngineVersion() <= kEngineVersion) return TColTransf::Load(GetLibrary(), name, *file);
+  error_mess_fl("Color Strategy " + name +
+                " could not be loaded: " + (file ? "later version" : "empty file"));
+  return nullptr;
 }
 
 void TColTransfFac::Read(const std::vector<std::string>& names) const {
@@ -112,10 +115,15 @@ std::optional<std::string> TColTransfFac::FindName(std::string_view name) const 
   return FindStored(name) ? std::optional(files_.find(name)->first) : std::nullopt;
 }
 
-TColTransfFac::Strategy TColTransfFac::GetColTransf(std::string_view name, Share share) {
+TColTransfFac::Strategy TColTransfFac::GetColTransf(std::string_view name, Share share,
+                                                    ReportMissing report) {
   const auto lock = GetLibrary()->LockLoading();
   const auto file = files_.find(name);
-  if (file == files_.end()) return share == Share::own ? FindCopy(name) : nullptr;
+  if (file == files_.end()) {
+    const Strategy copy = share == Share::own ? FindCopy(name) : nullptr;
+    if (!copy && report == ReportMissing::yes) error_mess_fl(ThereIsNo("strategy", name, ListAll()));
+    return copy;
+  }
   const auto shared = shared_.find(name);
   if (share == Share::own && shared != shared_.end()) return shared->second;
 
@@ -134,5 +142,5 @@ TColTransfFac::Strategy TColTransfFac::GetColTransf(std::string_view name, Share
 TColTransfFac::Strategy TColTransfFac::NewConvertType(std::string_view name, TQor::ColTransfType type,
                                                       std::string_view newName,
                                                       const TQor::ColTransfConversionParameters& parameters) {
-  return ChangeType(GetColTransf(name), type, newName, parameters);
+  return ChangeType(GetColTransf(name, Share::own, ReportMissing::yes), type, newName, parameters);
 }

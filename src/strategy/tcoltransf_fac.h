@@ -11,6 +11,7 @@
 #include <string_view>
 #include <vector>
 
+#include "library/tlibrary.h"
 #include "library/tqorobj.h"
 #include "platform/files/files.h"
 #include "platform/text/fold.h"
@@ -52,8 +53,9 @@ class TColTransfFac : public TQorObj {
 
   enum class Share { own, copy };
   // Null for an unknown one. A copy is as the file is, under a new name.
-  Strategy GetColTransf(std::string_view name, Share share = Share::own);
-  // As another kind; null when that fails.
+  Strategy GetColTransf(std::string_view name, Share share = Share::own,
+                        ReportMissing report = ReportMissing::no);
+  // As another kind; null, with a message, when that fails.
   Strategy NewConvertType(std::string_view name, TQor::ColTransfType type, std::string_view newName,
                           const TQor::ColTransfConversionParameters& parameters);
   bool Exists(std::string_view name) const;

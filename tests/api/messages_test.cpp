@@ -172,6 +172,8 @@ TEST(Mistakes, LeaveATextThatHelps) {
        "There is no light \"D51\"; there is \"D50\"."},
       {[](auto& l) { return TQor_ColTransfDBNew(l, "Brochure") != nullptr; },
        "There is no strategy \"Brochure\"."},
+      {[](auto& l) { return TQor_ColTransfNewConvertType(l, "Brochure", ColTransfType::Proof) != nullptr; },
+       "There is no strategy \"Brochure\"."},
       {[](auto& l) { return TQor_ColTransfInitConvert(Between(l, kCoated, kUncoated), {nullptr}) == 0; },
        "Could not load ink nr 0"},
       {[](auto& l) {
@@ -209,6 +211,14 @@ TEST(Mistakes, LeaveATextThatHelps) {
        },
        "TQor_ProcRefinementInitConvert comes first."},
       {[](auto& l) {
+         return TQor_ProcRefinementInitConvert(TQor_ProcRefinementNew(l, 4, "", "", "", kCoated)) == 0;
+       },
+       "There are no colours and no tone curves."},
+      {[](auto& l) { return TQor_ProcRefinementDBNew(l, "Monday") != nullptr; },
+       "There is no refinement \"Monday\"."},
+      {[](auto& l) { return TQor_ProcRefinementRemove(l, "Monday") == 0; },
+       "There is no refinement \"Monday\"."},
+      {[](auto& l) {
          double colour[4] = {};
          return TQorIL_InkLimitConvertSample(TQorIL_InkLimitNew(l, TQor::InkSet::CMYK), colour, colour, 1, 0,
                                              1, 0, -1) == 0;
@@ -224,6 +234,44 @@ TEST(Mistakes, LeaveATextThatHelps) {
     TQor_TakeMessages();
     EXPECT_FALSE(succeeds(library)) << text;
     EXPECT_THAT(TQor_TakeMessages(), HasSubstr(text));
+  }
+}
+
+TEST(Mistakes, AreToldFromDamagedAndLaterFiles) {
+  const SampleCopy sample;
+  const auto open = [&] { return TQor_Init(sample.root.string(), "", nullptr, false, true); };
+  Library library = open();
+  const auto refinement = TQor_ProcRefinementNew(library, 4, "", "", "", kCoated);
+  TQor_ProcRefinementGenerate(refinement, std::array{1., 1., 1., 1.}.data(), std::array{95., 0., -2.}.data());
+  TQor_TakeMessages();
+  ASSERT_EQ(TQor_ColTransfSave(Between(library, kCoated, kUncoated), "Day"), 0);
+  ASSERT_EQ(TQor_ProcRefinementSave(refinement, "Day"), 0);
+  EXPECT_EQ(TQor_TakeMessages(), "");
+
+  const auto changesKind = [&] {
+    return TQor_ColTransfNewConvertType(library, "Day", ColTransfType::Proof) != nullptr;
+  };
+  const auto opensRefinement = [&] { return TQor_ProcRefinementDBNew(library, "Day") != nullptr; };
+  const struct {
+    const char *file, *former, *now, *text;
+    std::function<bool()> succeeds;
+  } cases[] = {
+      {"coltrfrm/Day.ctr", "", "", "Day could not be loaded: empty file", changesKind},
+      {"coltrfrm/Day.ctr", "dst Process", "", "Day.ctr is damaged", changesKind},
+      {"coltrfrm/Day.ctr", "ZelQor=\t", "ZelQor=\t999", "later version", changesKind},
+      {"procref/Day.procref", "NrPairs", "", "\"Day\" is damaged", opensRefinement},
+  };
+  for (const auto& [name, former, now, text, succeeds] : cases) {
+    const fs::path file = sample.root / "w" / name;
+    const std::string whole = ReadFile(file).value();
+    std::string other = whole.substr(0, whole.find(former));
+    if (*now) other += now + whole.substr(other.size() + std::string_view(former).size());
+    SaveFile(file, other);
+    library = open();
+    TQor_TakeMessages();
+    EXPECT_FALSE(succeeds()) << text;
+    EXPECT_THAT(TQor_TakeMessages(), HasSubstr(text));
+    SaveFile(file, whole);
   }
 }
 
