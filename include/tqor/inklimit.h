@@ -19,7 +19,7 @@
 //
 // One thread at a time works on an ink limitation. Functions that answer an int answer 0 when done, unless
 // told otherwise; whatever is asked of an empty library or ink limitation gives the value in brackets, else
-// -1. The log tells of failures.
+// -1. TQor_TakeMessages tells of failures, and so does the log.
 
 class TCgats;
 class TInkLimit;
@@ -94,9 +94,9 @@ TQOR_EXPORT int TQorIL_InkLimitGetVersionNumber(std::shared_ptr<const TInkLimit>
 TQOR_EXPORT TQor::InkSet TQorIL_InkLimitGetInkSetNumber(std::shared_ptr<const TInkLimit> limit, bool actual);
 TQOR_EXPORT std::string TQorIL_InkLimitGetReferenceProfile(std::shared_ptr<const TInkLimit> limit);  // ("")
 TQOR_EXPORT int TQorIL_GetValueForWhite(std::shared_ptr<const TInkLimit> limit, double* percent);
-// What a step found. First: how much of each ink is cut off, 0 to 1. Second: the curves of all inks, one
-// behind the other, each with percents at equal steps from no ink to solid. Third: percent of all inks, and
-// of two.
+// What a step found, once it is done. First: how much of each ink is cut off, 0 to 1. Second: the curves of
+// all inks, one behind the other, each with percents at equal steps from no ink to solid. Third: percent of
+// all inks, and of two.
 TQOR_EXPORT int TQorIL_GetValues(std::shared_ptr<const TInkLimit> limit, QorInkLimit::Step step,
                                  std::vector<double>& values);
 // The chart that was measured for a step; empty without one.

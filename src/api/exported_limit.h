@@ -36,18 +36,13 @@ struct Call {
 template <class Result, class Object, class Body, class... Values>
 Result Run(const Call& call, const std::shared_ptr<Object>& object, Body&& body, const Values&... values) {
   ILLogMessage(call.level, call.line, values...);
-  const std::size_t reasons = CountReasons();
-  std::optional<Result> result;
-  const bool threw = !Guarded(false, [&] {
-    if (object) result = std::forward<Body>(body)(*object);
-    return true;
+  std::string problem = "Error";
+  Result answer = Exported(object, Failure<Result>(), [&](auto& found) {
+    problem = "Unhandled exception";
+    std::optional<Result> result = std::forward<Body>(body)(found);
+    problem = result ? "" : "Error";
+    return result ? *std::move(result) : Failure<Result>();
   });
-  if (threw)
-    ILLogError("API - Unhandled exception in %s", call.name);
-  else if (!result)
-    ILLogError("API - Error in %s", call.name);
-  Result answer = result ? *std::move(result) : Failure<Result>();
-  if (IsNothing(answer) && CountReasons() == reasons)
-    error_mess_fl(std::string(call.name) + " has no answer. The log of ink limitations tells more.");
+  if (!problem.empty()) ILLogError("API - %s in %s", problem, call.name);
   return answer;
 }

@@ -70,7 +70,7 @@ bool TQorIL_IsInkSetSupported(LibraryHandle library, TQor::InkSet inkSet, bool h
 LimitHandle TQorIL_InkLimitNew(LibraryHandle library, TQor::InkSet inkSet) {
   return Run<LimitHandle>(
       {__func__, 1, "API - Creating new ink limitation for ink set %d"}, library,
-      [&](const TQorLibrary& handle) { return Found(TInkLimit::Make(handle.Get(), inkSet)); },
+      [&](TLibrary& tree) { return Found(TInkLimit::Make(tree.GetSharedPtr(), inkSet)); },
       static_cast<int>(inkSet));
 }
 
@@ -202,9 +202,8 @@ int TQorIL_GetValues(ConstLimitHandle limit, Step step, std::vector<double>& val
   return Run<int>(
       {__func__, 2, "API - Get ink limitation values for step %d"}, limit,
       [&](const TInkLimit& l) {
-        if (step == Step::SingleInks) return Give(l.GetSingleInkValues(), values);
-        if (step == Step::Tones) return Give(l.GetLinValues(), values);
-        return step == Step::TotalInk ? Give(l.GetTotalInkValues(), values) : Done(0);
+        const bool isStep = step > Step::None && step < kBehindTheLast;
+        return isStep ? Give(l.GetStepValues(step), values) : Done(0);
       },
       static_cast<int>(step));
 }
@@ -338,8 +337,9 @@ LimitHandle TQorIL_InkLimitImport(LibraryHandle library, const char* archive, in
 }
 
 LimitationHandle TQor_InkLimitationDBNew(LibraryHandle library, const char* name) {
-  return Exported(StoreOf(library), LimitationHandle(),
-                  [&](TInkLimitFac& store) { return store.GetInkLimitation(View(name)); });
+  return Exported(StoreOf(library), LimitationHandle(), [&](TInkLimitFac& store) {
+    return store.GetInkLimitation(View(name), ReportMissing::yes);
+  });
 }
 
 std::vector<LimitationHandle> TQor_InkLimitationList(LibraryHandle library) {

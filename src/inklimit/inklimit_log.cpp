@@ -9,6 +9,7 @@
 #include "platform/files/paths.h"
 #include "platform/parallel/forks.h"
 #include "platform/parallel/host_calls.h"
+#include "platform/text/messages.h"
 #include "platform/text/numbers.h"
 
 namespace {
@@ -89,7 +90,9 @@ void Write(std::string_view format, std::initializer_list<std::string> values) {
 }
 
 void WriteError(std::string_view format, std::initializer_list<std::string> values) {
-  Show(kError, Fill(format, values));
+  const std::string text = Fill(format, values);
+  error_mess_fl(text);
+  Show(kError, text);
 }
 
 void SetSinks(Sink messages, Sink errors) {

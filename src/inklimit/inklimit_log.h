@@ -4,9 +4,9 @@
 #include <string>
 #include <string_view>
 
-// The log of all ink limitations of the process, from any thread. Errors always show; other messages from
-// level 1, main operations, to level 5, each conversion, show when the variable QORINKLIMIT_DEBUG has at
-// least their level. Placeholders, "%s" and "%d", take the values in turn.
+// The log of all ink limitations of the process, from any thread. Errors always show, and are in the error
+// list, too; other messages from level 1, main operations, to level 5, each conversion, show when the
+// variable QORINKLIMIT_DEBUG has at least their level. Placeholders, "%s" and "%d", take the values in turn.
 
 namespace InkLimitLog {
 

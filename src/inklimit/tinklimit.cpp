@@ -131,21 +131,19 @@ InkSet TInkLimit::GetActualInkSetNumber() const {
   return inks ? inks->inkSet : values_.inkSet;
 }
 
-std::optional<std::vector<double>> TInkLimit::GetSingleInkValues() const {
-  if (GetCurrentStep() < Step::SingleInks) return std::nullopt;
+bool TInkLimit::HasDone(Step step) const {
+  if (GetCurrentStep() >= step) return true;
+  ILLogError("TInkLimit : Step %d is not done.", static_cast<int>(step));
+  return false;
+}
+
+std::optional<std::vector<double>> TInkLimit::GetStepValues(Step step) const {
+  if (!HasDone(step)) return std::nullopt;
+  if (step == Step::Tones) return JoinCurves(values_.curves);
+  if (step == Step::TotalInk) return std::vector{values_.total, values_.secondaries};
   std::vector<double> cutOff;
   for (const double limit : values_.singleLimits) cutOff.push_back(1 - limit);
   return cutOff;
-}
-
-std::optional<std::vector<double>> TInkLimit::GetLinValues() const {
-  if (GetCurrentStep() < Step::Tones) return std::nullopt;
-  return JoinCurves(values_.curves);
-}
-
-std::optional<std::vector<double>> TInkLimit::GetTotalInkValues() const {
-  if (GetCurrentStep() < Step::TotalInk) return std::nullopt;
-  return std::vector{values_.total, values_.secondaries};
 }
 
 std::vector<TInkLimit::Chart> TInkLimit::GetDevCoord(Step step, int group, ChartFor reader) const {

@@ -99,10 +99,9 @@ class TInkLimit {
   // As told to Make, or as the colours of a measured chart tell.
   TQor::InkSet GetInkSetNumber() const { return values_.inkSet; }
   TQor::InkSet GetActualInkSetNumber() const;
-  // Nothing before their step.
-  std::optional<std::vector<double>> GetSingleInkValues() const;  // how much of each ink is cut off, 0 to 1
-  std::optional<std::vector<double>> GetLinValues() const;        // the curves, one behind the other
-  std::optional<std::vector<double>> GetTotalInkValues() const;   // percent of all inks, and of two
+  // How much of each ink is cut off, 0 to 1; the curves, one behind the other; or percent of all inks, and of
+  // two. Nothing, which the host is told, before the step.
+  std::optional<std::vector<double>> GetStepValues(Step step) const;
 
   // ---- charts ----
   // To print, and to measure or to choose from by eye. Mostly one, which is null when the library lacks it;
@@ -119,6 +118,7 @@ class TInkLimit {
  private:
   TInkLimit(std::shared_ptr<TLibrary> library, TQor::InkSet inkSet);
 
+  bool HasDone(Step step) const;  // tells the host when not
   bool Restore(const InkLimitContent& content, std::string_view file);
   // What a step found, unless it is out of range.
   int TakeOver(InkLimitValues values, InkLimitContent::Charts charts);

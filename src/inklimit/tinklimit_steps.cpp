@@ -26,9 +26,14 @@ namespace {
 using QorInkLimit::Step;
 
 constexpr int kRefused = 1;
+constexpr const char* kRanges =
+    "Each ink takes a limit of 0 to 100 %, white too, two together 0 to 200 %, and all 100 to 400 %.";
 constexpr int kBlack = 3;
-constexpr const char* kOfFirstStep =
-    "This is the chart of the first step, which was printed without the limits of single inks.";
+
+int Refuse(std::string_view why) {
+  ILLogError("%s", why);
+  return kRefused;
+}
 
 TCgats Arrange(TLibrary& library, const TCgats& chart, TQor::InkSet inkSet) {
   return WithLabs(library, OrderColumns(chart, GetNamedInks(chart), GetInkSetInksInInkSet(inkSet)));
@@ -52,11 +57,7 @@ TInkLimit::Chart TakeSheet(JudgedSheet sheet, TQor::InkSet inkSet) {
   const auto inks = GetInkSetInksInInkSet(inkSet);
   if (sheet.fault.empty())
     sheet.fault = TellExchangedInks(inks, GetUsualLooks(inks), FindSolidsOf(*sheet.chart));
-  if (!sheet.fault.empty()) {
-    ILLogError("%s", sheet.fault);
-    error_mess_fl(sheet.fault);
-    return nullptr;
-  }
+  if (!sheet.fault.empty()) return Refuse(sheet.fault), nullptr;
   if (!sheet.slips.empty()) reuse_warn(kWarning, TellSlips(sheet.slips));
   return sheet.chart;
 }
@@ -203,7 +204,7 @@ int TInkLimit::TakeOver(InkLimitValues values, InkLimitContent::Charts charts) {
   for (double& limit : values.singleLimits) limit = WithoutBlur(limit);
   for (double* const limit : {&values.total, &values.secondaries, &values.white})
     *limit = WithoutBlur(*limit);
-  if (!values.AreSound()) return kRefused;
+  if (!values.AreSound()) return Refuse(kRanges);
   auto limiter = InkLimiter::Make(values);
   values_ = std::move(values);
   measured_ = std::move(charts);
@@ -224,7 +225,7 @@ int TInkLimit::SetStep1fromCgats(const TCgats& chart) {
 }
 
 int TInkLimit::SetStep1fromVisual(std::span<const double> limits) {
-  if (std::cmp_not_equal(limits.size(), InkCount())) return kRefused;
+  if (std::cmp_not_equal(limits.size(), InkCount())) return Refuse(kRanges);
   InkLimitValues found = BeginStep(Step::SingleInks, values_);
   std::ranges::transform(limits, found.singleLimits.begin(), [](double percent) { return percent / 100; });
   RaiseVersionForSingleLimits(found);
@@ -232,14 +233,12 @@ int TInkLimit::SetStep1fromVisual(std::span<const double> limits) {
 }
 
 int TInkLimit::SetStep2fromCgats(const TCgats& chart, SolidBlack solidBlack) {
-  if (GetCurrentStep() < Step::SingleInks) return kRefused;
+  if (!HasDone(Step::SingleInks)) return kRefused;
   const Chart measured = TakeRamps(*library_, chart, values_.inkSet);
   if (measured && measured_.singleInks && std::ranges::min(values_.singleLimits) < 1 &&
-      measured->HasSameMeasurementsAs(*measured_.singleInks)) {
-    ILLogError("%s", kOfFirstStep);
-    error_mess_fl(kOfFirstStep);
-    return kRefused;
-  }
+      measured->HasSameMeasurementsAs(*measured_.singleInks))
+    return Refuse(
+        "This is the chart of the first step, which was printed without the limits of single inks.");
   auto curves = measured ? ReadToneCurves(*measured, solidBlack, measured_.singleInks, values_.singleLimits)
                          : std::nullopt;
   if (!curves) return kRefused;
@@ -264,7 +263,8 @@ std::optional<std::vector<double>> TInkLimit::SimulateStep2(const TCgats& chart,
 
 int TInkLimit::SetStep3fromCgats(const TCgats& chart, int group) {
   const auto groups = GetOverprintGroups(values_.inkSet);
-  if (GetCurrentStep() < Step::SingleInks || !HasIndex(groups, group)) return kRefused;
+  if (!HasDone(Step::SingleInks)) return kRefused;
+  if (!HasIndex(groups, group)) return Refuse("There is no such group of inks.");
   const Chart measured = TakeOverprints(*library_, chart, values_, groups[group]);
   const auto reach = measured ? FindReach(*measured, groups[group]) : std::nullopt;
   if (!reach) return kRefused;
@@ -281,7 +281,8 @@ int TInkLimit::SetStep3fromCgats(const TCgats& chart, int group) {
 }
 
 int TInkLimit::SetStep3fromVisual(std::span<const double> totals) {
-  if (GetCurrentStep() < Step::SingleInks || totals.empty() || !AllFinite(totals)) return kRefused;
+  if (!HasDone(Step::SingleInks)) return kRefused;
+  if (totals.empty() || !AllFinite(totals)) return Refuse(kRanges);
   InkLimitValues found = values_;
   SetTotal(found, totals[0], totals.size() > 1 ? totals[1] : 200);
   RaiseVersionForTotal(found);
@@ -289,7 +290,7 @@ int TInkLimit::SetStep3fromVisual(std::span<const double> totals) {
 }
 
 int TInkLimit::Revert(Step step) {
-  if (step < Step::None || step > GetCurrentStep()) return kRefused;
+  if (step < Step::None || !HasDone(step)) return kRefused;
   InkLimitValues reverted = values_;
   reverted.step = step;
   if (step < Step::Tones) reverted.curves.clear(), reverted.referenceInk = 0;

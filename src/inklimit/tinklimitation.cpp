@@ -15,12 +15,11 @@ double RoundPercent(double percent) { return std::round(percent * 2.55) / 2.55; 
 }  // namespace
 
 std::vector<double> TInkLimitation::GetStepValues(Step step) const {
-  if (step == Step::Tones) return inkLimit_->GetLinValues().value_or(std::vector<double>());
-  if (step == Step::TotalInk) return inkLimit_->GetTotalInkValues().value_or(std::vector<double>());
-  if (step != Step::SingleInks) return {};
-  auto percents = inkLimit_->GetSingleInkValues().value_or(std::vector<double>());
-  for (double& value : percents) value = (1 - value) * 100;
-  return percents;
+  if (step <= Step::None || step > inkLimit_->GetCurrentStep()) return {};
+  auto values = *inkLimit_->GetStepValues(step);
+  if (step == Step::SingleInks)
+    for (double& value : values) value = (1 - value) * 100;
+  return values;
 }
 
 TInkLimitation::Chart TInkLimitation::GetStepCgats(Step step) const {

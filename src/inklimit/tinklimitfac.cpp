@@ -6,12 +6,12 @@
 #include "cloud/cloud_state.h"
 #include "inklimit/inklimit_file.h"
 #include "inklimit/inklimit_log.h"
-#include "library/tlibrary.h"
 #include "platform/files/library_files.h"
 #include "platform/parallel/parallel_for.h"
 #include "platform/text/fold.h"
 #include "platform/text/messages.h"
 #include "platform/text/names.h"
+#include "platform/text/reasons.h"
 
 namespace {
 
@@ -45,13 +45,14 @@ TInkLimitFac::Files TInkLimitFac::FindFiles() const {
   return files;
 }
 
-std::optional<TInkLimitFac::File> TInkLimitFac::FindFile(std::string_view name) const {
+std::optional<TInkLimitFac::File> TInkLimitFac::FindFile(std::string_view name, ReportMissing report) const {
   using enum TInkLimitation::Area;
   for (const auto& [area, folder] : {std::pair(write, "w"), std::pair(read, "r")}) {
     const fs::path path =
         GetLibrary()->GetPath(kFolder, name, kExtension, folder, FileName::encoded, kShortNameSet);
     if (IsExistingNonDirectory(path)) return File{path, GetFileState(path), area};
   }
+  if (report == ReportMissing::yes) error_mess_fl(ThereIsNo("ink limitation", name, ListAll(Versions::all)));
   return std::nullopt;
 }
 
@@ -103,9 +104,9 @@ TInkLimitFac::Known TInkLimitFac::Read(const std::string& name, const File& file
   return {file, std::make_shared<const TInkLimitation>(std::move(inkLimit), name, file.area)};
 }
 
-TInkLimitFac::InkLimitation TInkLimitFac::GetInkLimitation(std::string_view name) {
+TInkLimitFac::InkLimitation TInkLimitFac::GetInkLimitation(std::string_view name, ReportMissing report) {
   const auto lock = GetLibrary()->LockLoading();
-  const auto file = FindFile(name);
+  const auto file = FindFile(name, report);
   if (!file) return nullptr;
   const std::string stored = NameOf(file->path);
   Known& known = known_[stored];
@@ -137,7 +138,7 @@ std::vector<TInkLimitFac::InkLimitation> TInkLimitFac::GetInkLimitations() {
 }
 
 std::shared_ptr<TInkLimit> TInkLimitFac::OpenInkLimit(std::string_view name) const {
-  const auto file = FindFile(name);
+  const auto file = FindFile(name, ReportMissing::yes);
   return file ? Open(*file) : nullptr;
 }
 
@@ -201,7 +202,7 @@ bool TInkLimitFac::WriteInkLimitationFromStream(std::string_view name, std::istr
 
 bool TInkLimitFac::RemoveInkLimitation(std::string_view name) {
   HasChanged();  // lists what others have done before
-  const auto file = FindFile(name);
+  const auto file = FindFile(name, ReportMissing::yes);
   if (!file || !Open(*file) || !TLibrary::RemoveFile(file->path)) return false;
   if (file->area == TInkLimitation::Area::write)
     GetLibrary()

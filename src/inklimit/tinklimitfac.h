@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "inklimit/tinklimitation.h"
+#include "library/tlibrary.h"
 #include "library/tqorobj.h"
 #include "platform/files/files.h"
 #include "platform/streams/file_packer.h"
@@ -31,7 +32,7 @@ class TInkLimitFac : public TQorObj {
 
   // ---- the stored ink limitations ----
   // Null for an unknown one, and for one that cannot be read.
-  InkLimitation GetInkLimitation(std::string_view name);
+  InkLimitation GetInkLimitation(std::string_view name, ReportMissing report = ReportMissing::no);
   std::vector<InkLimitation> GetInkLimitations();  // by name
   // One for a host to go on with. The log tells why there is none.
   std::shared_ptr<TInkLimit> OpenInkLimit(std::string_view name) const;
@@ -76,7 +77,7 @@ class TInkLimitFac : public TQorObj {
   };
 
   Files FindFiles() const;
-  std::optional<File> FindFile(std::string_view name) const;
+  std::optional<File> FindFile(std::string_view name, ReportMissing report = ReportMissing::no) const;
   // After a change of the file of that name.
   void Relist(std::string_view name);
   std::shared_ptr<TInkLimit> Open(const File& file) const;  // null when that fails

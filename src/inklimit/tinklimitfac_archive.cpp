@@ -12,7 +12,7 @@ constexpr std::string_view kArchive = "Inklimit v1.0";
 }  // namespace
 
 bool TInkLimitFac::Export(std::string_view name, const fs::path& archive, const ExtraBlocks& blocks) const {
-  const auto file = FindFile(name);
+  const auto file = FindFile(name, ReportMissing::yes);
   if (!file) return false;
   FilePacker packer(archive, FilePacker::write,
                     std::string(kArchive) + ": " + std::string(name) + ".inklimit");

@@ -27,6 +27,7 @@
 
 namespace {
 
+using QorInkLimit::Step;
 using testing::HasSubstr;
 using TQor::ColTransfType;
 using Library = std::shared_ptr<TQorLibrary>;
@@ -35,6 +36,10 @@ constexpr const char *kCoated = "ISOCoated_v2_eci.icc", *kUncoated = "Uncoated p
 
 std::shared_ptr<TColTransf> Between(const Library& library, const char* source, const char* destination) {
   return TQor_ColTransfNew(library, ColTransfType::Classic, "dorvu", source, destination, {});
+}
+
+bool ChooseLimits(const Library& library, Step step, const std::vector<double>& percents) {
+  return TQorIL_SetValuesFromVisual(TQorIL_InkLimitNew(library, TQor::InkSet::CMYK), step, percents) == 0;
 }
 
 bool SaveLink(const Library& library, const std::shared_ptr<TProc>& source) {
@@ -218,6 +223,26 @@ TEST(Mistakes, LeaveATextThatHelps) {
        "There is no refinement \"Monday\"."},
       {[](auto& l) { return TQor_ProcRefinementRemove(l, "Monday") == 0; },
        "There is no refinement \"Monday\"."},
+      // Ink limitations
+      {[](auto& l) { return TQorIL_InkLimitDBNew(l, "Board") != nullptr; },
+       "There is no ink limitation \"Board\"."},
+      {[](auto& l) { return TQorIL_InkLimitRemove(l, "Board") == 0; },
+       "There is no ink limitation \"Board\"."},
+      {[](auto& l) { return TQor_InkLimitationDBNew(l, "Board") != nullptr; },
+       "There is no ink limitation \"Board\"."},
+      {[](auto& l) { return ChooseLimits(l, Step::TotalInk, {300}); }, "Step 1 is not done."},
+      {[](auto& l) {
+         return ChooseLimits(l, Step::SingleInks, {90, 90, 90});
+       },
+       "Each ink takes a limit"},
+      {[](auto& l) {
+         return ChooseLimits(l, Step::SingleInks, {90, 90, 90, 101});
+       },
+       "Each ink takes a limit of 0 to 100 %"},
+      {[](auto& l) {
+         return TQorIL_InkLimitRevert(TQorIL_InkLimitNew(l, TQor::InkSet::CMYK), Step::Tones) == 0;
+       },
+       "Step 2 is not done."},
       {[](auto& l) {
          double colour[4] = {};
          return TQorIL_InkLimitConvertSample(TQorIL_InkLimitNew(l, TQor::InkSet::CMYK), colour, colour, 1, 0,
@@ -241,17 +266,21 @@ TEST(Mistakes, AreToldFromDamagedAndLaterFiles) {
   const SampleCopy sample;
   const auto open = [&] { return TQor_Init(sample.root.string(), "", nullptr, false, true); };
   Library library = open();
+  const auto limit = TQorIL_InkLimitNew(library, TQor::InkSet::CMYK);
+  TQorIL_SetValuesFromVisual(limit, Step::SingleInks, {90, 90, 90, 90});
   const auto refinement = TQor_ProcRefinementNew(library, 4, "", "", "", kCoated);
   TQor_ProcRefinementGenerate(refinement, std::array{1., 1., 1., 1.}.data(), std::array{95., 0., -2.}.data());
   TQor_TakeMessages();
   ASSERT_EQ(TQor_ColTransfSave(Between(library, kCoated, kUncoated), "Day"), 0);
   ASSERT_EQ(TQor_ProcRefinementSave(refinement, "Day"), 0);
+  ASSERT_EQ(TQorIL_InkLimitSave(limit, "Day"), 0);
   EXPECT_EQ(TQor_TakeMessages(), "");
 
   const auto changesKind = [&] {
     return TQor_ColTransfNewConvertType(library, "Day", ColTransfType::Proof) != nullptr;
   };
   const auto opensRefinement = [&] { return TQor_ProcRefinementDBNew(library, "Day") != nullptr; };
+  const auto opensLimits = [&] { return TQorIL_InkLimitDBNew(library, "Day") != nullptr; };
   const struct {
     const char *file, *former, *now, *text;
     std::function<bool()> succeeds;
@@ -260,6 +289,7 @@ TEST(Mistakes, AreToldFromDamagedAndLaterFiles) {
       {"coltrfrm/Day.ctr", "dst Process", "", "Day.ctr is damaged", changesKind},
       {"coltrfrm/Day.ctr", "ZelQor=\t", "ZelQor=\t999", "later version", changesKind},
       {"procref/Day.procref", "NrPairs", "", "\"Day\" is damaged", opensRefinement},
+      {"inklimit/Day.inklimit", "Step1", "", "Day.inklimit) - error", opensLimits},
   };
   for (const auto& [name, former, now, text, succeeds] : cases) {
     const fs::path file = sample.root / "w" / name;
