@@ -315,7 +315,8 @@ void Overprint::Printer::State::Print(const Prepared::Ink& ink, const Sheet& on,
   } else {
     ink.Print(step.free, sheet.printed);
   }
-  step.paper.Cover(step.free, ink.opacity);
+  // With their dot gain, inks of a press leave less bare than they were asked to.
+  step.paper.Cover(ink.isOfPress ? std::ranges::min(step.filter) : step.free, ink.opacity);
 }
 
 const TPrintingTechnique::Sheet& Overprint::Printer::State::Print(std::span<const double> device,

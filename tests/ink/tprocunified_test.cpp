@@ -210,6 +210,18 @@ TEST_F(UnifiedProcess, PrintsBrandColoursOverEachOtherAsOnWhiteOnAnyBoard) {
   }
 }
 
+TEST_F(UnifiedProcess, DarkensBrandColoursOnBoardAsOnPaper) {
+  const std::vector<InkHandle> inks{Ink("Black"), database_->NewColorInk("lab", Colour{72, 2, 6}, 0)};
+  const auto printOn = [&](const InkHandle& ground) {
+    return TQor_ProcUnifiedNew(opened_, inks, "ISOCoated_v2_eci.icc", 0, "", nullptr, ground);
+  };
+  const auto onPaper = printOn(nullptr),
+             onKraft = printOn(database_->NewColorInk("lab", Colour{62, 10, 26}, 1));
+  ASSERT_TRUE(onPaper && onKraft);
+  for (const double free : {1.0, 0.7, 0.5, 0.2, 0.1, 0.0})
+    EXPECT_NEAR(Lab(*onKraft, {free, 0})[0], Lab(*onPaper, {free, 0})[0], 2) << free;
+}
+
 TEST_F(UnifiedProcess, NeedsInksAndAProcess) {
   const auto base = Bases()[0];
   EXPECT_FALSE(processes_->MakeUnifiedProc({.inks = {}, .base = base}));
