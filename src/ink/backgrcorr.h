@@ -21,5 +21,8 @@ class TBackgrCorr {
   XYZ background_, paper_;
 };
 
-// Null when the process has no white, or the background no colour.
-std::unique_ptr<const TBackgrCorr> MakeBackgrCorr(TProc& proc, const TWFC& background);
+// In that light, or else in the only one in which process and background are known. Null when the process has
+// no white, or the background no colour.
+std::unique_ptr<const TBackgrCorr> MakeBackgrCorr(TProc& proc, const TWFC& background,
+                                                  const TIlluminant* illuminant = nullptr,
+                                                  const TObserver* observer = nullptr);

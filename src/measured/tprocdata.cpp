@@ -6,6 +6,7 @@
 #include <sstream>
 
 #include "colourdb/tcolorrep.h"
+#include "ink/backgrcorr.h"
 #include "library/tlibrary.h"
 #include "platform/colour/illuminantandobserver.h"
 #include "platform/files/files.h"
@@ -235,6 +236,12 @@ int TProcData::InitToXYZ(const ToXYZPar& par) {
   if (FindLight(par.illuminant, par.observer)) return 0;
   const WhiteInfo* const paper = GetWhiteInfo(par.illuminant, par.observer);
   if (!paper || paper->lab.GetError() != 0) return -1;
+  std::array<double, 3> ground = paper->white;
+  if (background_) {
+    const auto correction = MakeBackgrCorr(*this, *background_, paper->illuminant, &paper->observer);
+    if (!correction) return -1;
+    correction->Correct(ground);
+  }
   constexpr int kTogether = 500;
   std::vector<double> labs(3 * data->GetNrOfSamples());
   const int result = TQor::ParallelFor(
@@ -259,7 +266,7 @@ int TProcData::InitToXYZ(const ToXYZPar& par) {
     paper->lab.LabToXYZ({lab, 3}, xyz);
     for (int i = 0; i < 3; ++i) surface[i] = std::min(surface[i], xyz[i]);
   }
-  lights_.Add({paper, PatchColours(data->GetStructure(), std::move(labs)), surface},
+  lights_.Add({paper, TLabSpace(ground), PatchColours(data->GetStructure(), std::move(labs)), surface},
               [](const Light&) { return false; });
   return 0;
 }
@@ -273,13 +280,6 @@ const TProcData::Light* TProcData::PrintOnPaper(std::span<const double> device, 
   return light;
 }
 
-int TProcData::Convert(std::span<const double> device, std::span<double> xyz, const ToXYZPar& par) const {
-  const Light* const light = PrintOnPaper(device, xyz, par);
-  if (!light) return -1;
-  light->paper->lab.LabToXYZ(xyz, xyz);
-  return 0;
-}
-
 bool TProcData::DoToLabArray(std::span<const double> device, std::span<double> labs,
                              const ToXYZPar& par) const {
   return !background_ && PrintOnPaper(device, labs, par);
@@ -287,10 +287,9 @@ bool TProcData::DoToLabArray(std::span<const double> device, std::span<double> l
 
 int TProcData::DoToXYZArray(std::span<const double> device, std::span<double> xyz,
                             const ToXYZPar& par) const {
-  if (Convert(device, xyz, par) != 0) return -1;
-  for (std::size_t i = 0; background_ && i < xyz.size() / 3; ++i)
-    CorrectForBackground(xyz.subspan(3 * i).first<3>());
-  return 0;
+  const Light* const light = PrintOnPaper(device, xyz, par);
+  if (light) light->ground.LabToXYZ(xyz, xyz);
+  return light ? 0 : -1;
 }
 
 int TProcData::DoToXYZ(std::span<const double> device, ColorOut xyz, const ToXYZPar& par) const {
@@ -298,7 +297,9 @@ int TProcData::DoToXYZ(std::span<const double> device, ColorOut xyz, const ToXYZ
 }
 
 int TProcData::DoToXYZVariant(std::span<const double> device, ColorOut xyz, const ToXYZPar& par) const {
-  return Convert(device, xyz, par);
+  const Light* const light = PrintOnPaper(device, xyz, par);
+  if (light) light->paper->lab.LabToXYZ(xyz, xyz);
+  return light ? 0 : -1;
 }
 
 // The lightest patch of the first series, unless that has ink on it.

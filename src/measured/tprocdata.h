@@ -94,6 +94,7 @@ class TProcData : public TProc {
   // The colours of the patches under one light for one observer, relative to the paper.
   struct Light {
     const WhiteInfo* paper;
+    TLabSpace ground;  // relative to what it prints on: the paper, or a background
     PatchColours patches;
     // The least X, Y and Z of all patches: what the surface of inks reflects, whatever lies under it.
     std::array<double, 3> surface;
@@ -133,7 +134,6 @@ class TProcData : public TProc {
   // Answers the light; null without one.
   const Light* PrintOnPaper(std::span<const double> device, std::span<double> labs,
                             const ToXYZPar& par) const;
-  int Convert(std::span<const double> device, std::span<double> xyz, const ToXYZPar& par) const;
   InkFinders::Condition GetGrid(const FromXYZPar& par) const;
   bool NeedsBlackAmount(const FromXYZPar& par) const;
   const BlackAmounts* FindBlackAmounts(const FromXYZPar& par) const;

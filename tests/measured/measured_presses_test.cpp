@@ -5,7 +5,7 @@
 #include <sstream>
 
 #include "devicelink/cached_profile.h"
-#include "ink/tink.h"
+#include "ink/tbackground.h"
 #include "measured/press_of_charts.h"
 #include "measured/tprocmc.h"
 #include "measured/tprocnandk.h"
@@ -409,6 +409,24 @@ TEST_F(MeasuredPresses, PrintOnOtherPaper) {
   EXPECT_LT(PrintThereAndBack(*onFoil, {}).average, 0.05);
   const auto spectrum = onFoil->ToMeasurement(std::vector(4, 1.0), true);
   EXPECT_NEAR(spectrum->GetUniformSpectrum()[20], 0.4, 0.02);
+}
+
+TEST_F(MeasuredPresses, ShowTheirBoardInAnyLight) {
+  std::vector<double> brown(TSpectrum::kCount);
+  for (std::size_t i = 0; i < brown.size(); ++i) brown[i] = 0.1 + 0.015 * static_cast<double>(i);
+  const auto board =
+      std::make_shared<TInk>(library, TInk::Description(), cdbi_color_new(library, brown, "spec"));
+  const auto onBoard = Make<TProcNAndK>(FourInks(), offset)
+                           ->Copy("On board", std::make_shared<TWFC>(std::make_shared<TBackground>(board)));
+  ASSERT_TRUE(onBoard);
+  for (const char* const name : {"D50", "F11", "A"}) {
+    const TIlluminant* const light = library->GetIlluminant(name);
+    ASSERT_TRUE(light) << name;
+    std::array<double, 3> shown;
+    ASSERT_EQ(onBoard->ToXYZ(std::vector(4, 1.0), shown, {.illuminant = light}), 0);
+    EXPECT_LT(Difference(shown, *board->GetXYZ(light, nullptr, TQor::RenderingIntent::Absolute)), 0.01)
+        << name;
+  }
 }
 
 TEST_F(MeasuredPresses, ComeFromTablesAndBecomeTables) {
