@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "platform/colour/cones.h"
+#include "separation/far_colours.h"
 
 namespace {
 
@@ -42,7 +43,7 @@ std::optional<std::array<double, 3>> LightColours::OnBoard(ColorIn xyz) const {
   constexpr double kWholly = 30;
   constexpr double kOfWhites = 0.1;  // whites of pages absorb no more of any light, beside a neutral one
   const Eigen::Array3d colour = toCones_ * XYZ(xyz.data());
-  const double beyond = (LightnessOf(colour) - LightnessOf(lightest_)).maxCoeff();
+  const double beyond = (LightnessOf(colour) - LightnessOf(lightest_)).maxCoeff() + kReachedDistance;
   if (!(beyond > 0)) return std::nullopt;
 
   const double weight = std::min(beyond / kWholly, 1.0), none = weight * kOfWhites;

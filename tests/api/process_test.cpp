@@ -62,6 +62,20 @@ TEST_F(HostProcesses, FindTheInksOfAColour) {
   }
 }
 
+// Also as people write it down.
+TEST_F(HostProcesses, CanPrintTheColourOfTheirPaper) {
+  for (const char* const name :
+       {kPress, "Uncoated press.icc", "Sample press", "CMYKOGV_ClassicColors", "Seven inks.icc"}) {
+    const auto any = TQor_ProcDBNew(library, name);
+    const std::vector<double> noInk(TQor_ProcGetNrInks(any), 1);
+    Colour paper{};
+    ASSERT_EQ(TQor_ProcToLAB(any, false, noInk.data(), paper.data(), nullptr, 1), 0) << name;
+    EXPECT_TRUE(TQor_ProcIsInsideGamut(any, nullptr, 0, paper.data())) << name;
+    for (double& value : paper) value = std::round(10 * value) / 10;
+    EXPECT_TRUE(TQor_ProcIsInsideGamut(any, nullptr, 0, paper.data())) << name;
+  }
+}
+
 TEST_F(HostProcesses, PrintNothingButNumbers) {
   char text[256];
   std::vector<std::shared_ptr<TInk>> inks;
