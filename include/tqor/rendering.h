@@ -15,8 +15,9 @@ enum class RenderingIntent : std::int32_t {
   Absolute = 5
 };
 
-// What is printed for a colour beyond the inks.
-enum class GamutMapping : std::int32_t { OfProcess = -1, Default = 0 };
+// What is printed for a colour beyond the inks: the nearest one, which keeps only the hue of colours that are
+// far off, or one of the same hue.
+enum class GamutMapping : std::int32_t { OfProcess = -1, Default = 0, AlongHue = 1 };
 
 // Where the black of a converted colour comes from.
 enum class BlackGeneration : std::int32_t {

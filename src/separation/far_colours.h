@@ -76,7 +76,6 @@ template <class Process, class Search, class Map, class FindBetween = KeepMixtur
 bool FindInksOfAny(const Process& process, const TMap& request, ColorIn lab, std::span<double> device,
                    double& distance, const Search& search, const Map& mapAlongHue,
                    const FindBetween& findBetween = {}) {
-  constexpr TQor::GamutMapping kAlongHue{1};
   // Colours that are lighter than a dark paper get pale within a few steps of a vignette. They go over to the
   // nearest ones slowly enough for no ink to turn back.
   constexpr double kClean = 0.9;
@@ -84,13 +83,14 @@ bool FindInksOfAny(const Process& process, const TMap& request, ColorIn lab, std
   options.backProjection = kToNearest;
   if (!search(options, device, distance)) return false;
   if (distance >= kReachedDistance || device.size() < 3) return true;
-  if (options.gamutMapping > kAlongHue) return true;
+  if (options.gamutMapping > TQor::GamutMapping::AlongHue) return true;
 
   const double weightOfHue = WeightOfHue(lab, distance);
   std::vector<double> ofHue(device.begin(), device.end());
   double distanceOfHue = distance, ofEnd = distance;
-  const WayAlongHue way =
-      options.gamutMapping == kAlongHue ? mapAlongHue(options, ofHue, ofEnd) : WayAlongHue::none;
+  const WayAlongHue way = options.gamutMapping == TQor::GamutMapping::AlongHue
+                              ? mapAlongHue(options, ofHue, ofEnd)
+                              : WayAlongHue::none;
   const bool isMapped = way != WayAlongHue::none;
   options.backProjection = kKeepHue;
   if (!isMapped && (weightOfHue == 0 || !search(options, ofHue, distanceOfHue))) return true;

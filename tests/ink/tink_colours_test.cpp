@@ -85,7 +85,7 @@ TEST_F(InkColours, GivesWhatPrintsItOnAProcess) {
   EXPECT_FALSE(NewInk("lab", {90, 90, -90})->GetValue(press, {})->isInGamut);
 
   // The profile's own table knows no other mapping.
-  const TProc::FromLabOptions mapped{.gamutMapping = TQor::GamutMapping{1}};
+  const TProc::FromLabOptions mapped{.gamutMapping = TQor::GamutMapping::AlongHue};
   std::vector<double> expected(4);
   ASSERT_EQ(
       library_->GetProcFac()->MakeProc(press)->FromLab(std::vector<double>{50, 95, 60}, expected, {}, mapped),

@@ -103,7 +103,7 @@ TEST(FarColours, TakeOneSearchWhereTheWayKeepsTheHue) {
     std::ranges::fill(result, kMapped);
     return process.way;
   };
-  ASSERT_TRUE(
-      FindInksOfAny(process, {.gamutMapping = TQor::GamutMapping{1}}, kBlue, device, found, search, map));
+  ASSERT_TRUE(FindInksOfAny(process, {.gamutMapping = TQor::GamutMapping::AlongHue}, kBlue, device, found,
+                            search, map));
   EXPECT_EQ(searches, 1);
 }

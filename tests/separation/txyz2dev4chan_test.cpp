@@ -16,7 +16,7 @@ using Colour = std::array<double, 3>;
 
 const TLibrary library("", "");
 constexpr TMap kWithBlack{.separationMode = 1}, kWithoutBlack{};
-constexpr TMap kMapped{.separationMode = 1, .gamutMapping = TQor::GamutMapping{1}};
+constexpr TMap kMapped{.separationMode = 1, .gamutMapping = TQor::GamutMapping::AlongHue};
 
 }  // namespace
 

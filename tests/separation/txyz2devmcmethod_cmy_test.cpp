@@ -115,7 +115,7 @@ TEST_F(ManyInks, DarkenOverprintsSteadilyWhereAnInkJoinsAndLeaves) {
 // A way along the hue to what cyan and yellow reach would leave out a vivid green ink.
 TEST_F(ManyInks, PrintColoursBeyondAllOfThemVividAlongTheHue) {
   constexpr double kMostLost = 13, kJump = 3;
-  const TMap options{.gamutMapping = TQor::GamutMapping{1}, .blackValue = 1, .cmyFirst = true};
+  const TMap options{.gamutMapping = TQor::GamutMapping::AlongHue, .blackValue = 1, .cmyFirst = true};
   const auto method = MakeWithInk({60, -70, 10});
   std::optional<Colour> before;
   for (int chroma = 60; chroma <= 75; ++chroma) {
@@ -144,7 +144,7 @@ TEST_F(ManyInks, PrintPagesNoWorseThanCyanMagentaAndYellowDo) {
 // Half of both is much duller.
 TEST_F(ManyInks, PrintWhatLiesBetweenTheNearestColourAndThatOfItsHue) {
   constexpr double kMostTimes = 3, kSome = 1;
-  const TMap ofHue{.gamutMapping = TQor::GamutMapping{1}, .blackValue = 1, .cmyFirst = true};
+  const TMap ofHue{.gamutMapping = TQor::GamutMapping::AlongHue, .blackValue = 1, .cmyFirst = true};
   TMap nearest = ofHue;
   nearest.gamutMapping = TQor::GamutMapping{2};
   const auto method = MakeWithInk({55, -62, 28});

@@ -35,7 +35,7 @@ TEST_F(ManyInks, PassSteadilyFromOneSetToAnotherFarBeyondAll) {
   const TXYZ2DevMcMethod method(*library_, setup);
   constexpr int kSteps = 120;
   constexpr double kMostAtOnce = 8;
-  for (const TQor::GamutMapping mapping : {TQor::GamutMapping::Default, TQor::GamutMapping{1}})
+  for (const TQor::GamutMapping mapping : {TQor::GamutMapping::Default, TQor::GamutMapping::AlongHue})
     for (const double lightness : {20, 35, 50}) {
       std::optional<Colour> before;
       for (int i = 0; i <= kSteps; ++i) {

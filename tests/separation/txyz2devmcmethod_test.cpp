@@ -175,7 +175,7 @@ TEST_F(ManyInks, KeepTheInksOfTheirNeighboursAlongTheHue) {
   const auto method = MakeWithInk({55, -65, 30});
   std::optional<Inks> before;
   for (double lightness = 58; lightness < 63; lightness += 0.05) {
-    const Inks found = Find(*method, {lightness, -57, -3}, {.gamutMapping = TQor::GamutMapping{1}});
+    const Inks found = Find(*method, {lightness, -57, -3}, {.gamutMapping = TQor::GamutMapping::AlongHue});
     for (std::size_t ink = 0; ink < found.size(); ++ink)
       EXPECT_NEAR(found[ink], before.value_or(found)[ink], kJump) << ink << " at " << lightness;
     before = found;
@@ -189,7 +189,7 @@ TEST_F(ManyInks, PassSteadilyFromHuesThatTheyPrintToOthersAlongTheHue) {
   std::optional<Colour> before;
   for (double hue = 0.6; hue < 2; hue += kStep) {
     const Colour asked{69, kChroma * std::cos(hue), kChroma * std::sin(hue)};
-    const Colour printed = Print(method, Find(method, asked, {.gamutMapping = TQor::GamutMapping{1}}));
+    const Colour printed = Print(method, Find(method, asked, {.gamutMapping = TQor::GamutMapping::AlongHue}));
     EXPECT_LT(Difference(before.value_or(printed), printed), kMostAtOnce) << hue;
     before = printed;
   }
@@ -287,7 +287,7 @@ TEST_F(ManyInks, TakeFewTriesForDarkPapersAndColoursBeyondThem) {
     method.GetLabSpace().LabToXYZ(Colour{30.0 + i % 10 * 5, i / 10 * 4.0 - 20, 30.0 + i % 7 * 5}, xyz);
     Inks inks(5);
     double distance;
-    EXPECT_TRUE(method.Convert({.gamutMapping = TQor::GamutMapping{1}}, xyz, inks, distance));
+    EXPECT_TRUE(method.Convert({.gamutMapping = TQor::GamutMapping::AlongHue}, xyz, inks, distance));
   }
   EXPECT_LT(printed.exchange(0), kColours * kMostTries) << "yellow without a yellow ink";
   setup.paper = {0.01, 0.01, 0.01};  // others are hundreds of times as far apart
