@@ -138,8 +138,7 @@ void TColTransf::SetKindDefaults() {
   }
   if (IsProof()) SetMaxBackgroundDeltaEThreshold(2);
   if (IsOrlend()) {
-    constexpr TQor::GamutMapping kAlongHue{1};
-    SetGamutMappingTechnique(kAlongHue);
+    SetGamutMappingTechnique(TQor::GamutMapping::AlongHue);
     SetConvertOpaqueInks(0);
     SetConvertUnregisteredInks(0);
   }

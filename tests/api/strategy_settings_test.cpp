@@ -124,7 +124,7 @@ TEST_F(HostsOfStrategies, ChooseProcessesAndLinks) {
     TQor_ColTransfSetSrcDstProfiles(strategy, kUncoated, kCoated, {}, nullptr, nullptr, {});
     TQor_ColTransfSetRenderingIntent(strategy, TQor::RenderingIntent{1});  // the absolute one of older hosts
     TQor_ColTransfSetBlackGeneration(strategy, TQor::BlackGeneration::SamePure);
-    TQor_ColTransfSetGamutMappingTechnique(strategy, TQor::GamutMapping{1});
+    TQor_ColTransfSetGamutMappingTechnique(strategy, TQor::GamutMapping::AlongHue);
     TQor_ColTransfSetGamutMappingTechniqueForSpecialInk(strategy, TQor::GamutMapping{2});
   }
   EXPECT_EQ(getInfo(strategy_), 0);
@@ -133,7 +133,7 @@ TEST_F(HostsOfStrategies, ChooseProcessesAndLinks) {
   EXPECT_STREQ(illuminant, "CIE Illuminant D50");
   EXPECT_EQ(intent, TQor::RenderingIntent::Absolute);
   EXPECT_EQ(black, TQor::BlackGeneration::SamePure);
-  EXPECT_EQ(mapping, TQor::GamutMapping{1});
+  EXPECT_EQ(mapping, TQor::GamutMapping::AlongHue);
   EXPECT_EQ(specialMapping, TQor::GamutMapping{2});
 
   // Texts stay good while the strategy doesn't change.
@@ -416,9 +416,9 @@ TEST_F(HostsOfStrategies, SetWhatIsPrinted) {
       {"CMYK policy for spot inks", Kind::Classic, kMeasuredSeven,
        [](auto& s) { TQor_ColTransfSetCMYKPolicy(s, CmykPolicy::Off, CmykPolicy::Always, 0); }},
       {"gamut mapping", Kind::Proof, kMeasured,
-       [](auto& s) { TQor_ColTransfSetGamutMappingTechnique(s, TQor::GamutMapping{1}); }},
+       [](auto& s) { TQor_ColTransfSetGamutMappingTechnique(s, TQor::GamutMapping::AlongHue); }},
       {"gamut mapping of spot inks", Kind::Classic, kMeasured,
-       [](auto& s) { TQor_ColTransfSetGamutMappingTechniqueForSpecialInk(s, TQor::GamutMapping{1}); }},
+       [](auto& s) { TQor_ColTransfSetGamutMappingTechniqueForSpecialInk(s, TQor::GamutMapping::AlongHue); }},
       {"most ink", Kind::Classic, kUncoated, [](auto& s) { TQor_ColTransfSetMaxCoverage(s, 150); }},
       {"unified links", Kind::Digital, kMeasuredSeven,
        [](auto& s) { TQor_ColTransfSetForceUseUnifiedDeviceLinksForProcess(s, true); }},
@@ -478,7 +478,7 @@ TEST_F(HostsOfStrategies, SetForSpecialInksWhatTheirWayOfPrintingTakes) {
       {"difference",
        [](auto& s) { TQor_ColTransfSetDifferenceFunction(s, TQor::DifferenceFunction::CIE2000); }},
       {"gamut mapping",
-       [](auto& s) { TQor_ColTransfSetGamutMappingTechniqueForSpecialInk(s, TQor::GamutMapping{1}); }},
+       [](auto& s) { TQor_ColTransfSetGamutMappingTechniqueForSpecialInk(s, TQor::GamutMapping::AlongHue); }},
       {"modification",
        [](auto& s) {
          s->SetInkModification({.ink = {"goec", "Moss"}, .labOffsets = {{100, {9, 0, 0}}}});

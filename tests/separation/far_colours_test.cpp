@@ -28,7 +28,7 @@ struct Process {
 }  // namespace
 
 TEST(FarColours, KeepTheirHueTheMoreTheFartherTheyAre) {
-  constexpr TQor::GamutMapping kAlongHue{1}, kAlwaysNearest{2};
+  constexpr TQor::GamutMapping kAlongHue = TQor::GamutMapping::AlongHue, kAlwaysNearest{2};
   const struct {
     Colour lab;
     double distance;

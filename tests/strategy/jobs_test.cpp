@@ -177,7 +177,7 @@ TEST_F(WholeJobs, PrintBlackTextWithBlack) {
       {"by colour", [](auto s) { s->SetProcessUseB2A(false); }, true},
       {"black point", [](auto s) { s->SetBlackPointCompensation(true); }},
       {"limit", [](auto s) { s->SetMaxCoverage(250); }},
-      {"gamut mapping", [](auto s) { s->SetGamutMappingTechnique(TQor::GamutMapping{1}); }},
+      {"gamut mapping", [](auto s) { s->SetGamutMappingTechnique(TQor::GamutMapping::AlongHue); }},
       {"absolute", [](auto s) { s->SetRenderingIntent(TQor::RenderingIntent::Absolute); }},
       {"unified", [](auto s) { s->SetForceUseUnifiedDeviceLinksForProcess(true); }}};
   const InkHandle black = library->Ink("process", "Black");

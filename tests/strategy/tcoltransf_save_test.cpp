@@ -76,11 +76,11 @@ void ChangeAll(TColTransf& strategy) {
       "GCR own", black, GCRFlags{.smoothBlack = true, .singleColorBlack = true}));
   strategy.SetBlackGeneration(TQor::BlackGeneration::SamePure);
   strategy.SetProcessUseB2A(false);
-  strategy.SetGamutMappingTechnique(TQor::GamutMapping{1});
+  strategy.SetGamutMappingTechnique(TQor::GamutMapping::AlongHue);
   strategy.SetSpecialGCRParam(std::make_shared<TProcLinkGCRParClassic>("GCR other", black, GCRFlags{}));
   strategy.SetSpecialBlackGeneration(TQor::BlackGeneration::SameAmount);
   strategy.SetSpecialUseB2A(false);
-  strategy.SetGamutMappingTechniqueForSpecialInk(TQor::GamutMapping{1});
+  strategy.SetGamutMappingTechniqueForSpecialInk(TQor::GamutMapping::AlongHue);
   strategy.SetForceUseUnifiedDeviceLinksForProcess(true);
 }
 

@@ -87,7 +87,7 @@ std::vector<std::uint8_t> Print(TColTransf& strategy) {
 // Settings of proofs and of tables have tests of their own. Where one has no effect, its header says so.
 TEST_F(ChangedStrategy, PrintsOtherInksByEachSetting) {
   constexpr const char *kMeasured = "crom_offs", *kSevenMeasured = "CMYKOGV_ClassicColors";
-  constexpr TQor::GamutMapping kAlongHue{1};
+  constexpr auto kAlongHue = TQor::GamutMapping::AlongHue;
   const TQor::InkInfo petrol("pms1000c", "Petrol"), cyan("process", "Cyan");
   using Change = std::function<void(TColTransf&)>;
   const Change absolute = [](TColTransf& s) { s.SetRenderingIntent(RenderingIntent::Absolute); };
