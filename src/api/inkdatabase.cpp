@@ -165,8 +165,9 @@ std::vector<std::string> TIDB_GetBooks(LibraryHandle library, InkBookType type) 
 }
 
 std::vector<InkInfo> TIDB_GetInksInBook(LibraryHandle library, const char* book) {
-  return WithInks(library, std::vector<InkInfo>(),
-                  [&](TInkDatabase& inks) { return NamesOf(inks.GetInks(View(book))); });
+  return WithInks(library, std::vector<InkInfo>(), [&](TInkDatabase& inks) {
+    return inks.HasBook(View(book)) ? NamesOf(inks.GetInks(View(book))) : std::vector<InkInfo>();
+  });
 }
 
 bool TIDB_BookExists(LibraryHandle library, const char* book) {

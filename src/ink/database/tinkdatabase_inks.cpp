@@ -62,7 +62,6 @@ InkHandle TInkDatabase::FindInkOfJobs(const InkInfo& ink) const {
 
 std::vector<InkHandle> TInkDatabase::GetInks(std::string_view book) const {
   if (EqualsCi(book, TLooseInks::kBook)) return looseInks_.GetInks();
-  if (!HasBook(book)) return {};
   return Ask(book, std::vector<InkHandle>(), &TInkBook::GetInks);
 }
 

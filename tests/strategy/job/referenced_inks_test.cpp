@@ -1,5 +1,6 @@
 #include "strategy/job/referenced_inks.h"
 
+#include "platform/text/reasons.h"
 #include "strategy/strategies.h"
 
 namespace {
@@ -28,6 +29,7 @@ TEST(ReferencedInks, AreAllThatAStrategyNames) {
   ASSERT_EQ(strategy->SetTuningCurve(orange, ""), 0);
   ASSERT_EQ(strategy->SetOverruleSubstrateColor("goec", "Sand"), 0);
 
+  TakeReasons();
   const Names own{"Sand",   "Brick", "Sand",   "Petrol", "Plum", "Blue",  "Green",
                   "Orange", "Red",   "Violet", "Moss",   "Plum", "Orange"};
   EXPECT_EQ(Walk(*strategy, WithProcessInks::no), own);
@@ -36,6 +38,7 @@ TEST(ReferencedInks, AreAllThatAStrategyNames) {
   all.insert(all.end(), own.begin(), own.end());
   EXPECT_EQ(Walk(*strategy, WithProcessInks::yes), all);
   EXPECT_EQ(strategy->GetReferencedInks().size(), 4u + 5 + 4 + 2);
+  EXPECT_EQ(TakeReasons(), "") << "nobody asked for the book";
 
   EXPECT_TRUE(
       AnyReferencedInk(*strategy, WithProcessInks::no, [&](const InkInfo& ink) { return ink == moss; }));
