@@ -75,8 +75,7 @@ class TProcRefinement : public TQorObj {
 
   // ---- files, report and logs: tprocrefinement_file.cpp ----
   // Null for a name without a sound file, and for one of a newer program.
-  static std::shared_ptr<TProcRefinement> Load(std::shared_ptr<TLibrary> library, std::string_view name,
-                                               ReportMissing report = ReportMissing::yes);
+  static std::shared_ptr<TProcRefinement> Load(std::shared_ptr<TLibrary> library, std::string_view name);
   // Whatever is stored goes on as if it had not been. 0 or -1, like the next ones. Refined colours are
   // replaced only by others that are as far.
   int Save(std::string_view name);

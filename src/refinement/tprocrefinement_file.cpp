@@ -155,7 +155,7 @@ int TProcRefinement::Save(std::string_view name) {
   const auto lock = stored.Lock();
   if (!lock) return -1;
   EndLastPrint("Save");
-  const auto old = Load(GetLibrary(), name, ReportMissing::no);
+  const auto old = IsExistingNonDirectory(stored.GetFile()) ? Load(GetLibrary(), name) : nullptr;
   // What only prints as the one before may be this one, which has gone on.
   const bool hasBegunAlike = old && old->PrintsAsPrevious() && EqualsCi(old->what_.previous, what_.previous);
   if (old && !hasBegunAlike && old->CountRounds() >= kSettledRounds) {
@@ -237,8 +237,8 @@ int TProcRefinement::Remove(const TLibrary& library, std::string_view name) {
 }
 
 std::shared_ptr<TProcRefinement> TProcRefinement::Load(std::shared_ptr<TLibrary> library,
-                                                       std::string_view name, ReportMissing report) {
-  const auto files = ReadFiles(*library, std::string(name), report);
+                                                       std::string_view name) {
+  const auto files = ReadFiles(*library, std::string(name), ReportMissing::yes);
   if (!files) return nullptr;
   auto refinement = std::make_shared<TProcRefinement>(std::move(library), NewRefinement{});
   if (!refinement->ReadFrom(TopicText::Parse(files->refinement), files->measurements))

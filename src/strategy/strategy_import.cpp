@@ -237,10 +237,8 @@ class Importing {
     const auto database = library_.GetInkDatabase();
     const auto processes = library_.GetProcFac();
     std::vector<std::shared_ptr<TProc>> presses;  // with which the strategy will print
-    for (const auto& [name, bytes] : archive_.profiles) {
-      std::istringstream in(bytes);
-      presses.push_back(processes->MakeProcFromBinaryStream(in, name, IfExists::Replace));
-    }
+    for (const auto& profile : archive_.profiles)
+      presses.push_back(processes->MakeProcFromBuffer(profile.bytes));
     if (presses.empty())
       presses = {processes->FindProc(settings_.source), processes->FindProc(settings_.destination)};
     const auto lock = database->Lock();
@@ -452,9 +450,9 @@ class Importing {
     }
     for (const auto& [name, text, measurements] : archive_.refinements) {
       const TProcRefinement::StoredFiles files{name, text, measurements};
-      const bool isThere = TProcRefinement::Load(strategy_.GetLibrary(), name, ReportMissing::no) != nullptr;
-      if (isThere && (TProcRefinement::ReadFiles(library_, name) == files ||
-                      !Replaces("refinement " + name, Own::canBeReplaced, {})))
+      const auto own = TProcRefinement::ReadFiles(library_, name);
+      if (own && TProcRefinement::AreSound(strategy_.GetLibrary(), *own) &&
+          (*own == files || !Replaces("refinement " + name, Own::canBeReplaced, {})))
         continue;
       refinements_.push_back(files);
     }
