@@ -42,10 +42,6 @@ struct AdvOptItem {
   bool LacksValues() const { return UsesValues() && values.empty(); }
   bool IsMade() const { return UsesValues() && madeBy != TQor::ColTransfInkOption::Default; }
   bool HasToldValues() const { return UsesValues() && !values.empty() && !IsMade(); }
-  // Whether another colour of the ink leaves what the item prints.
-  bool IsPrintedAsTold() const {
-    return IsKeepInOutput() || option == TQor::ColTransfInkOption::DoNotProof || HasToldValues();
-  }
   // With the option that tells how: until somebody tells values, the ink prints by another one.
   AdvOptItem AsPrinted(TQor::ColTransfType type) const;
   bool NeedsRecalculation(TQor::ColTransfRecalculateAdvItem level) const;

@@ -257,6 +257,11 @@ bool IsException(const AdvOptItem& item, const TColTransf& changed) {
                                   : !OffersInkOption(changed.GetType(), item.option);
 }
 
+// Whether a change of the ink's colour leaves what its item prints.
+bool IsPrintedAsTold(const AdvOptItem& item) {
+  return item.IsKeepInOutput() || item.option == TQor::ColTransfInkOption::DoNotProof || item.HasToldValues();
+}
+
 // Modified inks and exceptions, each once. Nothing, with a message, when one has no name.
 std::optional<std::vector<TQor::InkInfo>> FindInksToFreeze(const TColTransf& changed, const TColTransf& old) {
   const auto& modifications = changed.GetSettings().inkModifications;
@@ -271,7 +276,7 @@ std::optional<std::vector<TQor::InkInfo>> FindInksToFreeze(const TColTransf& cha
   };
   for (const TInkModification& modification : modifications) {
     const AdvOptItem* const item = old.GetAdvItem(old.AdvItemFindInk(modification.ink));
-    if (item && (item->IsPrintedAsTold() || IsException(*item, changed))) continue;
+    if (item && (IsPrintedAsTold(*item) || IsException(*item, changed))) continue;
     if (!add(modification.ink, "ink modification", &modification - modifications.data())) return std::nullopt;
   }
   for (const AdvOptItem& item : items)

@@ -55,7 +55,9 @@ bool PrintsByColourOf(const InkInfo& ink, const StrategySettings& settings, TQor
   if (const auto& source = presses.front(); source && std::ranges::count(source->GetInkInfo(), ink) > 0)
     return false;
   const auto item = std::ranges::find(settings.items, ink, &AdvOptItem::ink);
-  if (item != settings.items.end()) return !item->IsPrintedAsTold();
+  // Told values fix the ink's own colour, but not what it hides.
+  if (item != settings.items.end())
+    return !item->IsKeepInOutput() && item->option != TQor::ColTransfInkOption::DoNotProof;
   return std::ranges::count(settings.inkMappings, ink, &InkMapping::to) > 0 ||
          std::ranges::count(settings.inkModifications, ink, &TInkModification::ink) > 0 ||
          std::ranges::count(settings.inkBasedDgcs, ink, &InkCurve::ink) > 0 ||

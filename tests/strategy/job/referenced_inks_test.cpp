@@ -50,8 +50,8 @@ TEST(ReferencedInks, CountByTheirColourWhereOthersPrintIt) {
   const StrategyLibrary library;
   const InkInfo orange("ClassicColors", "Orange"), cyan("process", "Cyan");
   using Option = TQor::ColTransfInkOption;
-  const auto add = [](const InkInfo& ink, Option option) {
-    return [=](TColTransf& strategy) { return strategy.AdvItemAdd(-1, {.ink = ink}, option); };
+  const auto add = [](const InkInfo& ink, Option option, const std::vector<double>& values = {}) {
+    return [=](TColTransf& s) { return s.AdvItemAdd(-1, {.ink = ink, .values = values}, option); };
   };
   const struct {
     const char* what;
@@ -61,6 +61,7 @@ TEST(ReferencedInks, CountByTheirColourWhereOthersPrintIt) {
   } cases[] = {
       {"converted", kCoated, add(orange, Option::OutputProfile), true},
       {"searched for", kCoated, add(orange, Option::SmallestDeltaE), true},
+      {"with told values", kCoated, add(orange, Option::CustomValues, std::vector(7, 0.5)), true},
       {"with a curve", kCoated, [&](auto& s) { return s.SetInkBasedDGC(orange, ""); }, true},
       {"kept", kCoated, add(orange, Option::KeepInOutput), false},
       {"left out", kCoated, add(orange, Option::DoNotProof), false},
