@@ -71,8 +71,8 @@ TQOR_EXPORT int TQorIL_GetTotalInkLimitFormat(std::shared_ptr<const TInkLimit> l
 TQOR_EXPORT int TQorIL_SetValuesFromCgats(std::shared_ptr<TInkLimit> limit, QorInkLimit::Step step,
                                           const std::shared_ptr<TCgats>& chart, int group = 0,
                                           bool solidBlack = false);
-// Percent of each ink in the first step; of all inks, and of two unless that is 200, in the third. The second
-// step has nothing to choose.
+// Percent of each ink in the first step; of all inks, and of two unless that is 200, in the third, where more
+// than 400 and 200 counts as these. The second step has nothing to choose.
 TQOR_EXPORT int TQorIL_SetValuesFromVisual(std::shared_ptr<TInkLimit> limit, QorInkLimit::Step step,
                                            const std::vector<double>& values);
 // The curves that the second step would find in a chart.

@@ -112,7 +112,7 @@ int TQorIL_SetValuesFromCgats(LimitHandle limit, Step step, const Chart& chart, 
   return Run<int>(
       {__func__, 2, "API - Setting values from cgats for step %d, group %d"}, limit,
       [&](TInkLimit& l) {
-        if (!chart) return Done(-1);
+        if (!chart) return ILLogError("There is no chart."), Done(-1);
         if (step == Step::SingleInks) return Done(l.SetStep1fromCgats(*chart));
         if (step == Step::Tones) return Done(l.SetStep2fromCgats(*chart, EndOfBlack(solidBlack)));
         return Done(step == Step::TotalInk ? l.SetStep3fromCgats(*chart, group) : 0);

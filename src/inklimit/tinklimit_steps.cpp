@@ -225,7 +225,9 @@ int TInkLimit::SetStep1fromCgats(const TCgats& chart) {
 }
 
 int TInkLimit::SetStep1fromVisual(std::span<const double> limits) {
-  if (std::cmp_not_equal(limits.size(), InkCount())) return Refuse(kRanges);
+  if (std::cmp_not_equal(limits.size(), InkCount()))
+    return Refuse("There are " + std::to_string(limits.size()) + " limits for " + std::to_string(InkCount()) +
+                  " inks.");
   InkLimitValues found = BeginStep(Step::SingleInks, values_);
   std::ranges::transform(limits, found.singleLimits.begin(), [](double percent) { return percent / 100; });
   RaiseVersionForSingleLimits(found);
