@@ -10,7 +10,12 @@ using ConstStrategyHandle = std::shared_ptr<const TColTransf>;
 
 namespace {
 
-bool IsKind(ColTransfType type) { return type >= ColTransfType::Classic && type <= ColTransfType::Proof; }
+// Tells the host when not.
+bool IsKind(ColTransfType type) {
+  if (type >= ColTransfType::Classic && type <= ColTransfType::Proof) return true;
+  error_mess_fl("There is no such kind of strategy.");
+  return false;
+}
 
 StrategyHandle GetStored(const LibraryHandle& library, const char* name, TColTransfFac::Share share) {
   return WithStrategies(library, StrategyHandle(), [&](TColTransfFac& strategies) {
@@ -23,15 +28,17 @@ StrategyHandle GetStored(const LibraryHandle& library, const char* name, TColTra
 // ---- making and finding strategies ----
 
 StrategyHandle TQor_ColTransfNew(LibraryHandle library, ColTransfType type) {
-  return Exported(IsKind(type) ? library : nullptr, StrategyHandle(),
-                  [&](TLibrary& tree) { return TColTransf::New(tree.GetSharedPtr(), type); });
+  return Exported(library, StrategyHandle(), [&](TLibrary& tree) {
+    return IsKind(type) ? TColTransf::New(tree.GetSharedPtr(), type) : nullptr;
+  });
 }
 
 StrategyHandle TQor_ColTransfNew(LibraryHandle library, ColTransfType type, const char* product,
                                  const char* source, const char* destination, TQor::Resolution resolution,
                                  TQor::BlackGeneration blackGeneration, TQor::RenderingIntent intent,
                                  int count, const char* const* books, const char* const* inks) {
-  return Exported(IsKind(type) && product ? library : nullptr, StrategyHandle(), [&](TLibrary& tree) {
+  return Exported(product ? library : nullptr, StrategyHandle(), [&](TLibrary& tree) {
+    if (!IsKind(type)) return StrategyHandle();
     if (intent == TQor::RenderingIntent::None) {
       error_mess_fl("TQor_ColtransfNew : illegal rendering intent");
       return StrategyHandle();
@@ -51,8 +58,9 @@ StrategyHandle TQor_ColTransfNew(LibraryHandle library, ColTransfType type, cons
 
 StrategyHandle TQor_ColTransfNew(LibraryHandle library, ColTransfType type, const char* product,
                                  const char* link, TQor::Resolution resolution) {
-  return Exported(IsKind(type) && product ? library : nullptr, StrategyHandle(), [&](TLibrary& tree) {
-    return TColTransf::New(tree.GetSharedPtr(), type, product, View(link), resolution);
+  return Exported(product ? library : nullptr, StrategyHandle(), [&](TLibrary& tree) {
+    return IsKind(type) ? TColTransf::New(tree.GetSharedPtr(), type, product, View(link), resolution)
+                        : nullptr;
   });
 }
 
@@ -67,8 +75,8 @@ StrategyHandle TQor_ColTransfDBNewCopy(LibraryHandle library, const char* name) 
 StrategyHandle TQor_ColTransfNewConvertType(LibraryHandle library, const char* name, ColTransfType type,
                                             const char* newName,
                                             const TQor::ColTransfConversionParameters& parameters) {
-  return WithStrategies(IsKind(type) ? library : nullptr, StrategyHandle(), [&](TColTransfFac& strategies) {
-    return strategies.NewConvertType(View(name), type, View(newName), parameters);
+  return WithStrategies(library, StrategyHandle(), [&](TColTransfFac& strategies) {
+    return IsKind(type) ? strategies.NewConvertType(View(name), type, View(newName), parameters) : nullptr;
   });
 }
 

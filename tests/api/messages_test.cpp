@@ -179,6 +179,8 @@ TEST(Mistakes, LeaveATextThatHelps) {
        "There is no strategy \"Brochure\"."},
       {[](auto& l) { return TQor_ColTransfNewConvertType(l, "Brochure", ColTransfType::Proof) != nullptr; },
        "There is no strategy \"Brochure\"."},
+      {[](auto& l) { return TQor_ColTransfNewConvertType(l, "Day", ColTransfType::Unknown) != nullptr; },
+       "There is no such kind of strategy."},
       {[](auto& l) { return TQor_ColTransfInitConvert(Between(l, kCoated, kUncoated), {nullptr}) == 0; },
        "Could not load ink nr 0"},
       {[](auto& l) {
@@ -234,11 +236,16 @@ TEST(Mistakes, LeaveATextThatHelps) {
       {[](auto& l) {
          return ChooseLimits(l, Step::SingleInks, {90, 90, 90});
        },
-       "Each ink takes a limit"},
+       "There are 3 limits for 4 inks."},
       {[](auto& l) {
          return ChooseLimits(l, Step::SingleInks, {90, 90, 90, 101});
        },
        "Each ink takes a limit of 0 to 100 %"},
+      {[](auto& l) {
+         const auto limit = TQorIL_InkLimitNew(l, TQor::InkSet::CMYK);
+         return TQorIL_SetValuesFromCgats(limit, Step::SingleInks, nullptr) == 0;
+       },
+       "There is no chart."},
       {[](auto& l) {
          return TQorIL_InkLimitRevert(TQorIL_InkLimitNew(l, TQor::InkSet::CMYK), Step::Tones) == 0;
        },
