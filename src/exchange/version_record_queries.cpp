@@ -205,8 +205,8 @@ const ReferencedObjectInfo& Record::GetWhole(const ReferencedObjectInfo& info) c
     return (object.info.type == type && EqualsCi(object.info.qorName, name)) ||
            AreSameProcess(object.info, info);
   });
-  static const ReferencedObjectInfo kNone;
-  return found == referencedObjects_.end() ? kNone : found->info;
+  static const auto& none = *new ReferencedObjectInfo;
+  return found == referencedObjects_.end() ? none : found->info;
 }
 
 bool Record::IsUsedByTopObject(const ReferencedObjectInfo& info) const {
