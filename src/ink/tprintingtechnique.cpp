@@ -47,14 +47,6 @@ void FillTints(const TRealInk& ink, const TPit* dotGain, Tints& tints) {
     for (double& value : tint) value = std::max(value, 0.0);
 }
 
-// How much of the light from the paper goes through an ink.
-double GetTransmission(double tint, double paper, std::size_t i) {
-  // From 590 nm on no ink brightens the paper; below, some glow.
-  constexpr std::size_t kLastGlowing = 20;
-  if (paper <= 0) return 1;
-  return i <= kLastGlowing ? tint / paper : std::min(tint / paper, 1.0);
-}
-
 // How much of its depth, the negative logarithm of its transmission, an ink loses on others. It was measured
 // on grey and black, and would be too much on light inks: an ink would be lighter on these than on paper. So
 // it is less than their own depth, whatever that is.
@@ -93,7 +85,7 @@ TPrintingTechnique::Ink::Ink(const TInk& ink, const TRealInk& measured) : opacit
   for (int level = 0; level <= kSolid; ++level)
     for (std::size_t i = 0; i < kCount; ++i) {
       double& transmission = transmissions[level][i];
-      transmission = GetTransmission(transmission, paper[i], i);
+      transmission = paper[i] > 0 ? transmission / paper[i] : 1;
       logarithms[level][i] = std::log(std::max(transmission, kLeastLight));
     }
   for (int level = 0; level <= kSolid; ++level)

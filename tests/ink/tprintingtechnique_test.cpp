@@ -106,6 +106,18 @@ TEST(TPrintingTechnique, PrintsOpaqueInksInTheirOwnColour) {
           << free << " on " << ground;
 }
 
+// Orange, red and pink ones send back more light than the paper beyond 590 nm.
+TEST(TPrintingTechnique, PrintsNeonInksAsBrightAsMeasured) {
+  const LibraryTree tree;
+  const auto opened = tree.Open();
+  constexpr double kNeon = 1.4;
+  const auto neon = std::make_shared<TInk>(
+      opened->Get(), TInk::Description(),
+      TRealInk::Make({{0, Flat(kNeon), Flat(0.5), Flat(0.3)}, {1, Flat(kPaper), Flat(kGrey), Flat(kBlack)}}));
+  for (const double value : PrintOn(kPaper, *TPrintingTechnique::Make({&neon, 1}), {0}))
+    EXPECT_NEAR(value, kNeon, 1e-9);
+}
+
 TEST(TPrintingTechnique, PrintsTintsByTheDotGainWhereNoneWereMeasured) {
   const LibraryTree tree;
   const auto opened = tree.Open();
