@@ -33,7 +33,8 @@ using Library = std::shared_ptr<TQorLibrary>;
 std::shared_ptr<TProc> Import(const Library& library, const UsualPress& press) {
   const TemporaryFolder folder;
   const std::string file = (folder.Path() / "chart.txt").string();
-  SaveFile(file, WriteFile(Measure(press.press, StandardChart(), {.noise = 0.2}), {.inks = "cmyk"}));
+  SaveFile(file,
+           WriteFile(Measure(press.press, StandardChart(), {.scatter = Scatter::usual}), {.inks = "cmyk"}));
   std::string error;
   auto made = TQor_ProcNewImportCGATS(library, TQor_CGATSOpen(file.c_str(), &error), false, press.name, true,
                                       nullptr, &error, {}, TQor::InkSet::Unknown);

@@ -39,7 +39,6 @@ using Labs = std::vector<LabColour>;
 using Device = std::vector<double>;
 using Differences = std::vector<double>;
 
-constexpr double kNoise = 0.3;
 constexpr int kMostNamed = 10;
 
 Device DeviceOf(std::span<const double> percents) {
@@ -148,14 +147,9 @@ struct Measurement {
 };
 
 Labs Measure(const Press& press, const Patches& patches, Dice& dice) {
-  MeasuredPrint print(press, kNoise, static_cast<unsigned>(dice.Below(1 << 30)));
+  Scatter scatter(Scatter::usual, static_cast<unsigned>(dice.Below(1 << 30)));
   Labs sheet;
-  for (const auto& patch : patches) {
-    sheet.push_back(press.Lab(DeviceOf(patch)));
-    const LabColour noise = print.Measure(std::vector<std::uint8_t>(press.InkCount()));
-    const LabColour paper = print.LabOf(std::vector<std::uint8_t>(press.InkCount()));
-    for (int i = 0; i < 3; ++i) sheet.back()[i] += noise[i] - paper[i];
-  }
+  for (const auto& patch : patches) sheet.push_back(scatter.Read(press.Lab(scatter.Print(DeviceOf(patch)))));
   return sheet;
 }
 

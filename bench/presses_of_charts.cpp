@@ -29,6 +29,7 @@
 namespace {
 
 using Lists = TCgats::Lists;
+using Labs = std::vector<std::vector<double>>;
 using Random = std::mt19937;
 
 struct Differences {
@@ -62,18 +63,20 @@ Lists PrintByProfile(const char* path, const Patches& patches) {
   return lists;
 }
 
-// What instruments and people do: each value is a little off, and one patch in a hundred has the colour of
-// another one.
-Lists Disturb(Lists chart) {
+// What presses, instruments and people do: tones vary, each value is a little off, and one patch in a hundred
+// has the colour of another one.
+Lists Disturb(Lists chart, std::string_view inks) {
   Random random(3);
-  std::normal_distribution<double> noise(0, 0.3);
   std::uniform_int_distribution<std::size_t> any(0, chart.lab.size() - 1);
   for (std::size_t i = 0; i < chart.lab.size() / 100; ++i) {
     const std::size_t patch = any(random);
     chart.lab[patch] = chart.lab[any(random)];
   }
-  for (auto& lab : chart.lab)
-    for (double& value : lab) value += noise(random);
+  const Press press(inks, {.gain = 0.12});
+  const Labs even = Measure(press, chart.device).lab,
+             uneven = Measure(press, chart.device, {.scatter = Scatter::usual}).lab;
+  for (std::size_t i = 0; i < chart.lab.size(); ++i)
+    for (int k = 0; k < 3; ++k) chart.lab[i][k] += uneven[i][k] - even[i][k];
   return chart;
 }
 
@@ -110,7 +113,7 @@ class Judge {
     const auto clean = (*this)(made);
     if (!clean) return;
     made.name += ", disturbed";
-    made.chart = Disturb(std::move(made.chart));
+    made.chart = Disturb(std::move(made.chart), made.inks);
     made.aim = {clean->mean + kMostHarm, clean->most95 + kMostHarm, clean->most + kMostHarm};
     (*this)(made);
   }
@@ -231,12 +234,15 @@ void JudgeSyntheticPresses(const Judge& judge) {
                {"cmykogv", "no grid", ScatteredChart("cmykogv", 2000), {1, kAny, kAny}}};
   for (const auto& [inks, name, chart, aim] : cases) {
     const Press press(inks, {.gain = 0.12});
-    for (const int wavelengths : {0, 36})
-      judge({.name = std::string(inks) + ", " + name + (wavelengths > 0 ? ", spectra" : ""),
-             .inks = inks,
-             .chart = Measure(press, chart, {.wavelengths = wavelengths}),
-             .keptOut = Measure(press, AnyPatches(inks, kKeptOut)),
-             .aim = aim});
+    Case made{.name = std::string(inks) + ", " + name,
+              .inks = inks,
+              .chart = Measure(press, chart),
+              .keptOut = Measure(press, AnyPatches(inks, kKeptOut)),
+              .aim = aim};
+    judge.CleanAndDisturbed(made);
+    made.name += ", spectra";
+    made.chart = Measure(press, chart, {.wavelengths = 36});
+    judge(made);
   }
 }
 

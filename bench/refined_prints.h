@@ -4,7 +4,6 @@
 #include <cmath>
 #include <memory>
 #include <numeric>
-#include <random>
 #include <string>
 #include <vector>
 
@@ -158,6 +157,11 @@ class RefinedPrints {
                  {.gain = today_.profiledGain, .density = today_.density, .mostInk = today_.mostInk});
   }
 
+  static std::vector<double> AmountsOf(const Bytes& inks) {
+    std::vector<double> amounts;
+    for (const std::uint8_t ink : inks) amounts.push_back(ink / 255.0);
+    return amounts;
+  }
   LabColour Print(std::span<const double> amounts) const {
     const double all = std::accumulate(amounts.begin(), amounts.end(), 0.0);
     std::vector<double> device;
@@ -170,16 +174,8 @@ class RefinedPrints {
     lab_.XYZToLab(lab, lab);
     return lab;
   }
-  LabColour Print(const Bytes& inks) const {
-    std::vector<double> amounts;
-    for (const std::uint8_t ink : inks) amounts.push_back(ink / 255.0);
-    return Print(amounts);
-  }
-  LabColour Measure(const Bytes& inks) {
-    LabColour lab = Print(inks);
-    for (double& value : lab) value += deviation_(random_);
-    return lab;
-  }
+  LabColour Print(const Bytes& inks) const { return Print(AmountsOf(inks)); }
+  LabColour Measure(const Bytes& inks) { return scatter_.Read(Print(scatter_.Print(AmountsOf(inks)))); }
 
   // The least difference from a colour, near what is printed for it now.
   double FindLeast(const LabColour& wanted, const Bytes& printed) const {
@@ -209,8 +205,7 @@ class RefinedPrints {
   TProcRefinement refinement_;
   std::vector<Bytes> asked_, printed_;
   std::vector<LabColour> wanted_;
-  std::mt19937 random_{1};
-  std::normal_distribution<double> deviation_{0, 0.3 / 1.596};  // 0.3 in the average of all three
+  Scatter scatter_{Scatter::usual};
 };
 
 // Mean, 95 percent and largest.

@@ -35,22 +35,24 @@ using Bytes = std::vector<std::uint8_t>;
 using Pairs = std::vector<TRefinementPair>;
 
 // A colour after some rounds: a little more of each ink is printed.
-TRefinementPair Refine(const Bytes& inks) {
+TRefinementPair Refine(TProc& press, const Bytes& inks) {
   Bytes printed;
   for (const std::uint8_t ink : inks)
     printed.push_back(static_cast<std::uint8_t>(std::lround(ink + 20 * std::sin(ink / 255.0 * 3.14159))));
   RefinementRound round{.device = std::vector(inks.size(), 1.0)};
   round.measured = LabColour{};
-  return {inks, printed, {}, std::vector(3, round)};
+  LabColour target;
+  press.ToLab(DeviceValues(inks), target, {.intent = TQor::RenderingIntent::Absolute});
+  return {inks, printed, target, std::vector(3, round)};
 }
 
 // Six levels of each colour at four levels of black.
-Pairs RefineChart() {
+Pairs RefineChart(TProc& press) {
   Pairs pairs;
   for (const int black : {0, 76, 178, 255})
     for (int patch = 0; patch < 216; ++patch) {
       const auto level = [&](int place) { return static_cast<std::uint8_t>(patch / place % 6 * 51); };
-      pairs.push_back(Refine({level(1), level(6), level(36), static_cast<std::uint8_t>(black)}));
+      pairs.push_back(Refine(press, {level(1), level(6), level(36), static_cast<std::uint8_t>(black)}));
     }
   return pairs;
 }
@@ -85,9 +87,9 @@ struct Bench : Separations {
       std::vector<InkHandle> inks;
       for (const char* name : {"Cyan", "Magenta", "Yellow", "Black"})
         inks.push_back(opened->Get()->GetInkDatabase()->NewInkByName("process", name));
-      Require(strategy->InitConvert({.inks = inks, .refinement = refinement}) == 0 &&
-                  strategy->GetError().text.empty(),
-              strategy->GetError().text);
+      Require(strategy->InitConvert({.inks = inks, .refinement = refinement}) == 0,
+              "The strategy cannot convert.");
+      Require(strategy->GetError().text.empty(), strategy->GetError().text);
       return strategy;
     };
     const auto without = begin("");
@@ -98,15 +100,16 @@ struct Bench : Separations {
                      [&] { convert(without); });
     };
     convert(without);
+    const auto press = opened->Get()->GetProcFac()->MakeProc(kDestination);
     Pairs anywhere, ofImage;
     std::mt19937 any(1);
     const auto byte = [&] { return static_cast<std::uint8_t>(any()); };
     for (int i = 0; i < 50; ++i) {
       const std::size_t pixel = any() % count;
-      ofImage.push_back(Refine({out[0][pixel], out[1][pixel], out[2][pixel], out[3][pixel]}));
-      anywhere.push_back(Refine({byte(), byte(), byte(), byte()}));
+      ofImage.push_back(Refine(*press, {out[0][pixel], out[1][pixel], out[2][pixel], out[3][pixel]}));
+      anywhere.push_back(Refine(*press, {byte(), byte(), byte(), byte()}));
     }
-    compare("all colours", RefineChart(), true);
+    compare("all colours", RefineChart(*press), true);
     compare("50 colours", anywhere, false);
     compare("50 colours of the image", ofImage, false);
   }

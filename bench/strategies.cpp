@@ -43,7 +43,7 @@ struct Refinements : Separations {
  private:
   void Store(const char* name, const std::vector<std::array<int, 4>>& colours, bool isGlobal) {
     constexpr int kRounds = 3;
-    MeasuredPrint print(Press("cmyk", {.gain = 0.18, .paper = 0.93, .density = 0.62}), 0);
+    MeasuredPrint print(Press("cmyk", {.gain = 0.18, .paper = 0.93, .density = 0.62}), Scatter::none);
     TProcRefinement refinement(library, {.inks = 4, .isGlobal = isGlobal});
     Require(refinement.InitForProfile(kDestination, false, "", "") == 0, "The press cannot be refined.");
     for (int round = 0; round < kRounds; ++round) {

@@ -21,7 +21,8 @@ int main(int count, char** arguments) {
     const Press cartons("cmykog", {.gain = 0.1, .paper = 0.95});
     const fs::path chart = root.parent_path() / "carton_press.txt";
     std::ofstream file(chart.string());
-    file << WriteFile(Measure(cartons, ExtendedChart("cmykog"), {.noise = 0.1}), {.inks = "CMYKOG"});
+    file << WriteFile(Measure(cartons, ExtendedChart("cmykog"), {.scatter = Scatter::usual}),
+                      {.inks = "CMYKOG"});
     if (!file.flush()) throw std::runtime_error("Cannot write " + chart.string());
   } catch (const std::exception& failure) {
     std::cerr << failure.what() << "\n";

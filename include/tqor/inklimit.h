@@ -17,6 +17,10 @@
 // and one that is done again takes back those behind it. Go back to the step before it first, by
 // TQorIL_InkLimitRevert: its chart is not to be printed through what it had found itself.
 //
+// When they are done, all that the press prints goes through the ink limitation, also the chart that makes a
+// profile of it: save the ink limitation, and hand its name to TQor_ProcNewImportCGATS as `inklimit` of the
+// TQor::ProcInfo. Pages are separated for that profile, and then converted here.
+//
 // One thread at a time works on an ink limitation. Functions that answer an int answer 0 when done, unless
 // told otherwise; whatever is asked of an empty library or ink limitation gives the value in brackets, else
 // -1. TQor_TakeMessages tells of failures, and so does the log.
@@ -72,7 +76,8 @@ TQOR_EXPORT int TQorIL_SetValuesFromCgats(std::shared_ptr<TInkLimit> limit, QorI
                                           const std::shared_ptr<TCgats>& chart, int group = 0,
                                           bool solidBlack = false);
 // Percent of each ink in the first step; of all inks, and of two unless that is 200, in the third, where more
-// than 400 and 200 counts as these. The second step has nothing to choose.
+// than 400 and 200 counts as these. The second step has nothing to choose. The total is that of a page:
+// limits of inks and tone curves come after it, and mostly let less get to the paper.
 TQOR_EXPORT int TQorIL_SetValuesFromVisual(std::shared_ptr<TInkLimit> limit, QorInkLimit::Step step,
                                            const std::vector<double>& values);
 // The curves that the second step would find in a chart.
@@ -114,7 +119,8 @@ TQOR_EXPORT bool TQorIL_InkLimitEquals(std::shared_ptr<const TInkLimit> first,
 
 // What the bytes of images mean that are converted next: values for no ink and full ink, which differ, as
 // they come and as they go. For each ink the number of its plane, negative for none; null when they are in
-// order. A white ink may have a plane, too, from 1 on. The count is not used.
+// order. A white ink may have a plane, too, from 1 on. The count is not used. Images want this call first:
+// without it 0 is solid ink and 255 is none.
 TQOR_EXPORT int TQorIL_InkLimitInitConvert(std::shared_ptr<TInkLimit> limit, std::uint8_t noInkIn = 0,
                                            std::uint8_t fullInkIn = 255, std::uint8_t noInkOut = 0,
                                            std::uint8_t fullInkOut = 255, int count = 0,

@@ -150,8 +150,12 @@ TQOR_EXPORT bool TQor_ProcSetBump(TProc* proc, const TQor::InkInfo& ink, double 
 // patches of inks that print together; a whole grid of them is kept as it is. Repeated patches count by their
 // mean. `sourceRows` gets the row of each patch of the press, -1 for one that was computed from those around
 // it. `error` tells why the answer is empty, or else which rows were left out, since all patches around
-// contradict them, which inks print nothing or have no tints, which rows the press misses by more than 1, and
-// in which other light the colours were measured. Both may be null.
+// contradict them, which inks print nothing or have no tints, and in which other light the colours were
+// measured. Both may be null.
+//
+// A chart that was printed through an ink limitation needs its name in the library as `inklimit` of `info`,
+// or it may look misread. The press then stands for both: pages that are separated for it go through the ink
+// limitation, too.
 //
 // The press has the inks that the columns name, as cgats.h tells: three colours; or black and three colours;
 // or cyan, magenta, yellow, black, and one each of red or orange, green, and blue or violet, or other inks of

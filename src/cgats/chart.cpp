@@ -27,6 +27,8 @@ namespace {
 constexpr const char* kNoGrid = "The sampling doesn't match the vanu profile format.";
 constexpr const char* kNeverTogether =
     "Inks must print together: the chart needs patches of each with its neighbours and black, light to dark.";
+constexpr const char* kThroughInkLimitation =
+    " If it was printed through an ink limitation, TQor::ProcInfo::inklimit has to name that.";
 constexpr int kPatchesForInk = 12;
 constexpr double kLeastInk = 2;  // percent: less of it may be none
 
@@ -119,8 +121,8 @@ bool PrintsTogether(const TCgats& table, std::span<const Keys> series) {
   });
 }
 
-// In percent. More inks have more series, which would make a press large.
-double WidestGap(std::size_t inks) { return inks > 4 ? 16 : 12; }
+// In percent. More inks have more patches and series, which would make a press large.
+double WidestGap(std::size_t inks) { return inks > 4 ? 16 : inks == 4 ? 12 : 8; }
 
 std::vector<Keys> GetKeys(const TProcDataStructure& grid) {
   std::vector<Keys> keys;
@@ -238,12 +240,14 @@ std::unique_ptr<TOneMeasurement> MakeMeasurement(TLibrary& library, const TCgats
 // The measurements of the grid's patches. Their device values are the grid's own. Answers what is wrong when
 // no press prints what the table says.
 std::string AddPatches(TLibrary& library, const TCgats& measured, std::span<const int> rows, int rowsBefore,
-                       Chart& chart) {
+                       std::string_view inkLimitation, Chart& chart) {
   constexpr int kRowsWorthSharing = 1000;
   const std::vector<double> device = chart.grid.GeneratePatches();
   const std::size_t inks = chart.inks.size(), before = chart.patches.size();
-  const PatchModel model(measured);
-  if (std::string fault = FindFault(measured, model, chart.black); !fault.empty()) return fault;
+  const PrintedInks printed = FindPrintedInks(library, inkLimitation, chart.inks);
+  const PatchModel model(measured, printed);
+  if (std::string fault = FindFault(measured, model, printed); !fault.empty())
+    return printed ? fault : fault + kThroughInkLimitation;
   const std::vector<int>& slips = model.GetSlips();
   for (const int slip : slips) chart.slips.push_back(rowsBefore + slip);
   for (int row = 0; row < measured.GetNrSamples(); ++row)
@@ -251,9 +255,7 @@ std::string AddPatches(TLibrary& library, const TCgats& measured, std::span<cons
       if (const double amount = measured.GetCoordinates(row)[ink]; !IsNone(amount) && !IsSolid(amount))
         chart.inksWithTints.insert(static_cast<int>(ink));
   TCgats table = measured;
-  table.AverageRepeats(slips);
-
-  const std::vector<int> unknown = FindUnknown(table, slips);
+  const std::vector<int> unknown = table.AverageRepeats(slips);
   const auto isMeasured = [&](int row) { return row >= 0 && !std::ranges::binary_search(unknown, row); };
   chart.patches.resize(before + rows.size());
   const auto measure = [&](int first, int end) {
@@ -370,14 +372,14 @@ std::optional<Chart> Chart::FromTable(TLibrary& library, const Source& source, s
               .black = columns->Find(InkSetInk::Black),
               .isSpectral = table.ContainsWaveLengths(),
               .grid = found->grid};
-  error = AddPatches(library, table, found->rows, 0, chart);
+  error = AddPatches(library, table, found->rows, 0, source.inkLimitation, chart);
   if (error.empty()) error = TellExchanged(library, chart.patches, GetNamedInks(table));
   return error.empty() ? std::optional(std::move(chart)) : std::nullopt;
 }
 
 std::optional<Chart> Chart::FromTables(TLibrary& library, std::span<const TCgats* const> tables,
                                        InkSet inkSet, std::span<const std::vector<int>> columns,
-                                       std::string& error) {
+                                       std::string& error, std::string_view inkLimitation) {
   const auto fail = [&error](std::string text) {
     error = std::move(text);
     return std::nullopt;
@@ -418,7 +420,7 @@ std::optional<Chart> Chart::FromTables(TLibrary& library, std::span<const TCgats
   int rowsBefore = 0;
   for (std::size_t i = 0; i < spread.size(); ++i) {
     const std::size_t before = chart.patches.size();
-    std::string fault = AddPatches(library, spread[i], grids[i].rows, rowsBefore, chart);
+    std::string fault = AddPatches(library, spread[i], grids[i].rows, rowsBefore, inkLimitation, chart);
     if (fault.empty()) fault = TellExchanged(library, std::span(chart.patches).subspan(before), inks.inks);
     if (!fault.empty()) return fail("Table " + std::to_string(i + 1) + ": " + fault);
     rowsBefore += spread[i].GetNrSamples();

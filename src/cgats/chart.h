@@ -46,6 +46,7 @@ struct Chart {
     TQor::InkSet requested = TQor::InkSet::Unknown;
     // A chart of two colours and black at a time has a series of the solids of all inks over each other, too.
     bool needsOverprints = false;
+    std::string_view inkLimitation = {};  // that it was printed through
   };
   static std::optional<Chart> FromTable(TLibrary& library, const Source& source, std::string& error);
   // Whether there is one, which is told much faster.
@@ -57,5 +58,5 @@ struct Chart {
   // an ink that it lacks. The inks of the chart are those of the set, in its order.
   static std::optional<Chart> FromTables(TLibrary& library, std::span<const TCgats* const> tables,
                                          TQor::InkSet inkSet, std::span<const std::vector<int>> columns,
-                                         std::string& error);
+                                         std::string& error, std::string_view inkLimitation = {});
 };

@@ -1,11 +1,12 @@
 #include "cgats/judged_sheet.h"
 
+#include <Eigen/Dense>
 #include <algorithm>
+#include <cmath>
 #include <iterator>
-#include <numeric>
+#include <set>
 
 #include "cgats/patch_model.h"
-#include "cgats/patch_order.h"
 #include "platform/colour/tcgats.h"
 
 namespace {
@@ -19,63 +20,54 @@ TCgats ReadFromOtherEnd(const TCgats& table) {
   return turned;
 }
 
-// Whether patches with more black, or with more of all inks without it, are darker on average. Colours follow
-// each other as smoothly from either end of a grid that lies in order, and only that tells which.
-bool DarkensWithInk(const TCgats& table, int black) {
-  const int rows = table.GetNrSamples();
-  std::vector<double> amounts, lights;
-  for (int row = 0; row < rows; ++row) {
-    const auto patch = table.GetCoordinates(row), spectrum = table.GetSpectrum(row);
-    amounts.push_back(black >= 0 ? patch[black] : std::reduce(patch.begin(), patch.end()));
-    lights.push_back(table.ContainsLab() ? table.GetLab(row)[0]
-                                         : std::reduce(spectrum.begin(), spectrum.end()));
+// Colours may follow each other as smoothly in another order. But all inks together are no lighter than the
+// paper, and no solid lies back towards it from its tints: then the ramp of that ink was misread.
+std::string FindFaultAsRead(const TCgats& sheet, const PatchModel& model) {
+  constexpr double kTint = 25, kSolid = 100;  // percent
+  constexpr double kNoise = 1e-3;             // of the paper, as a square
+  std::vector<double> distances = model.GetDistances();
+  if (std::string fault = TellMisread(model.GetError(), distances); !fault.empty()) return fault;
+  const auto at = [&](const std::vector<double>& patch) {
+    const std::vector<double> colour = model.At(patch);
+    return Eigen::VectorXd(Eigen::Map<const Eigen::VectorXd>(colour.data(), std::ssize(colour)));
+  };
+  const std::vector<double> none(sheet.GetCoordinates(0).size());
+  const Eigen::VectorXd paper = at(none);
+  if (paper.dot(at(std::vector(none.size(), kSolid)) - paper) > 0) return kOfOtherChart;
+  for (std::size_t ink = 0; ink < none.size(); ++ink) {
+    std::vector<double> light = none, full = none;
+    light[ink] = kTint;
+    full[ink] = kSolid;
+    const Eigen::VectorXd tint = at(light);
+    if ((at(full) - tint).dot(tint - paper) >= -kNoise * paper.squaredNorm()) continue;
+    for (int row = 0; row < sheet.GetNrSamples(); ++row)
+      if (sheet.GetCoordinates(row)[ink] > 0) distances[row] = INFINITY;
   }
-  const double usual = std::reduce(amounts.begin(), amounts.end()) / rows;
-  double together = 0;
-  for (int row = 0; row < rows; ++row) together += (amounts[row] - usual) * lights[row];
-  return together <= 0;
-}
-
-std::string FindFaultAsRead(const TCgats& sheet, const PatchModel& model, int black) {
-  constexpr std::size_t kPatchesForSlip = 40;
-  std::string fault = TellMisreadRows(model.GetSlips(), sheet.GetNrSamples(), kPatchesForSlip);
-  return fault.empty() && !DarkensWithInk(sheet, black) ? kOfOtherChart : fault;
+  return TellMisread(model.GetError(), distances);
 }
 
 }  // namespace
 
-JudgedSheet JudgeSheet(const TCgats& chart) { return JudgeSheet(chart, chart, -1); }
-
-JudgedSheet JudgeSheet(const TCgats& chart, const TCgats& printed, int black) {
-  const PatchModel model(printed, PatchModel::Values::labs);
-  if (std::string fault = FindFault(printed, model, black); !fault.empty())
+JudgedSheet JudgeSheet(const TCgats& chart, const PrintedInks& printed) {
+  const PatchModel model(chart, printed, PatchModel::Values::labs);
+  if (std::string fault = FindFault(chart, model, printed); !fault.empty())
     return {.chart = nullptr, .fault = std::move(fault)};
   auto mended = std::make_shared<TCgats>(chart);
-  for (const int slip : model.GetSlips()) mended->SetLab(slip, model.At(printed.GetCoordinates(slip)));
+  for (const int slip : model.GetSlips()) mended->SetLab(slip, model.At(chart.GetCoordinates(slip)));
   if (chart.ContainsWaveLengths() && !model.GetSlips().empty()) {
-    const PatchModel ofSpectra(printed);
+    const PatchModel ofSpectra(chart, printed);
     for (const int slip : model.GetSlips())
-      mended->SetSpectrum(slip, ofSpectra.At(printed.GetCoordinates(slip)));
+      mended->SetSpectrum(slip, ofSpectra.At(chart.GetCoordinates(slip)));
   }
   return {.chart = std::move(mended), .slips = model.GetSlips()};
 }
 
-std::string FindFault(const TCgats& sheet, const PatchModel& model, int black) {
-  std::string fault = FindFaultAsRead(sheet, model, black);
+std::string FindFault(const TCgats& sheet, const PatchModel& model, const PrintedInks& printed) {
+  std::string fault = FindFaultAsRead(sheet, model);
   if (fault.empty() || !sheet.ContainsLab()) return fault;
   const TCgats turned = ReadFromOtherEnd(sheet);
-  const PatchModel ofTurned(turned, PatchModel::Values::labs);
-  return FindFaultAsRead(turned, ofTurned, black).empty() ? kReadFromOtherEnd : fault;
-}
-
-std::vector<int> FindUnknown(const TCgats& sheet, std::span<const int> slips) {
-  const PatchOrder order(sheet);
-  const auto isSlip = [&](int row) { return std::ranges::binary_search(slips, row); };
-  std::vector<int> unknown;
-  std::ranges::copy_if(slips, std::back_inserter(unknown), [&](int slip) {
-    return std::ranges::all_of(order.Find(sheet.GetCoordinates(slip)), isSlip);
-  });
-  return unknown;
+  const PatchModel ofTurned(turned, printed, PatchModel::Values::labs);
+  return FindFaultAsRead(turned, ofTurned).empty() ? kReadFromOtherEnd : fault;
 }
 
 std::string TellRows(std::span<const int> rows) {
@@ -99,10 +91,28 @@ std::string TellSlips(std::span<const int> rows) {
   return TellRows(rows) + " contradict" + (rows.size() == 1 ? "s" : "") + " the patches around: left out.";
 }
 
-std::string TellMisreadRows(std::span<const int> rows, std::size_t patches, std::size_t patchesForSlip) {
-  // Two beside each other are seldom misread by chance: so a strip ends.
-  const auto pair = std::ranges::adjacent_find(rows, [](int row, int next) { return next == row + 1; });
-  if (pair == rows.end() && rows.size() <= std::max<std::size_t>(1, patches / patchesForSlip)) return {};
-  if (ScatteredValues::kPointsForSlip * rows.size() >= patches) return kOfOtherChart;
-  return TellRows(rows) + " were misread, for they contradict the patches around. Measure them again.";
+std::string TellMisread(double error, std::span<const double> distances) {
+  constexpr double kOfThisChart = 3;
+  constexpr int kPatchesForSlip = 50;
+  constexpr int kOfStrip = 4;
+  constexpr double kImpossibleOfStrip = 4.5;  // together
+  if (error > kOfThisChart) return kOfOtherChart;
+  const int rows = static_cast<int>(distances.size());
+  std::set<int> slips, strips;
+  for (int first = 0; first < rows; ++first) {
+    const int end = std::min(first + kOfStrip, rows);
+    double together = 0;
+    for (int row = first; row < end; ++row)
+      if (distances[row] <= ScatteredValues::kImpossible) together = std::hypot(together, distances[row]);
+    if (together > kImpossibleOfStrip)
+      for (int row = first; row < end; ++row) strips.insert(row);
+    if (distances[first] <= ScatteredValues::kImpossible) continue;
+    // Two beside each other are seldom misread by chance: so a strip ends.
+    if (slips.contains(first - 1)) strips.insert(first);
+    slips.insert(first);
+  }
+  if (strips.empty() && std::ssize(slips) <= std::max(1, rows / kPatchesForSlip)) return {};
+  strips.merge(slips);
+  return TellRows(std::vector(strips.begin(), strips.end())) +
+         " were misread, for they contradict the patches around. Measure them again.";
 }

@@ -5,6 +5,8 @@
 #include <string>
 #include <vector>
 
+#include "cgats/printed_inks.h"
+
 class PatchModel;
 class TCgats;
 
@@ -15,21 +17,18 @@ struct JudgedSheet {
   std::vector<int> slips{};  // rows that can't be what was printed
   std::string fault{};       // how it was misread, and which rows to measure again
 };
-JudgedSheet JudgeSheet(const TCgats& chart);
-// By the amounts of ink that were printed, where these are others, and by the column of black, -1 without it.
-JudgedSheet JudgeSheet(const TCgats& chart, const TCgats& printed, int black);
+// By what was printed of the inks, where that isn't all.
+JudgedSheet JudgeSheet(const TCgats& chart, const PrintedInks& printed = {});
 // The fault alone, of a sheet that has this model.
-std::string FindFault(const TCgats& sheet, const PatchModel& model, int black);
-
-// Slips without a right measurement of the same patch.
-std::vector<int> FindUnknown(const TCgats& sheet, std::span<const int> slips);
+std::string FindFault(const TCgats& sheet, const PatchModel& model, const PrintedInks& printed);
 
 // What hosts hear of rows, which they count from 1: "Rows 3, 7 to 12, 20".
 std::string TellRows(std::span<const int> rows);
 // Of those that were passed over; empty for none.
 std::string TellSlips(std::span<const int> rows);
-// Of more of them than one of so many patches, for which a sheet is measured again; else empty.
-std::string TellMisreadRows(std::span<const int> rows, std::size_t patches, std::size_t patchesForSlip);
+// Why a sheet is measured again, by the error of its patches and the distances of its rows, as
+// ScatteredValues tell them; else empty.
+std::string TellMisread(double error, std::span<const double> distances);
 constexpr const char* kReadFromOtherEnd =
     "The sheet was read from its other end: the colours fit the patches in reverse order. "
     "Turn it and measure it again.";

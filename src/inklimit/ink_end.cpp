@@ -18,10 +18,9 @@ double StrengthAt(std::span<const Tone> tones, double amount) {
 
 }  // namespace
 
-Tone FindInkEnd(std::span<const Tone> tones) {
+Tone FindInkEnd(std::span<const Tone> tones, double worthOfSolid) {
   // Each percent of ink has to bring this part of the strength: hardly anybody sees what ten of them bring.
   constexpr double kLeastGain = 0.002;
-  constexpr double kWorthOfSolid = 1;  // in strength: it prints without a screen
   const double strength = std::ranges::max(tones, {}, &Tone::strength).strength - tones.front().strength;
   std::vector<Tones> readings(1, Tones(tones.begin(), tones.end()));
   for (std::size_t i = 2; i < tones.size(); ++i)
@@ -34,7 +33,7 @@ Tone FindInkEnd(std::span<const Tone> tones) {
     return lost + kLeastGain * strength * amount;
   };
   const double solid = tones.back().amount;
-  double end = solid, least = getCost(solid) - kWorthOfSolid;
+  double end = solid, least = getCost(solid) - worthOfSolid;
   for (int less = 1; solid - less >= tones.front().amount; ++less)
     if (const double cost = getCost(solid - less); cost < least) least = cost, end = solid - less;
   return {end, StrengthAt(tones, end)};

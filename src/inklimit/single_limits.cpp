@@ -31,13 +31,14 @@ std::vector<double> FindSingleLimits(const Ramps& ramps) {
 
 std::string TellDecisiveSlips(const JudgedSheet& sheet) {
   std::vector<int> decisive;
-  for (const int slip : FindUnknown(*sheet.chart, sheet.slips)) {
+  for (const int slip : sheet.slips) {
     const auto amounts = sheet.chart->GetCoordinates(slip);
     const int ink = FindSingleInk(amounts).value_or(-1);
     const auto ramps = ReadRamps(*sheet.chart, static_cast<int>(amounts.size()));
     if (ink < 0 || !ramps) continue;
     auto tones = GetTones(*ramps, ink);
     const auto unknown = std::ranges::find(tones, amounts[ink], &Tone::amount);
+    if (unknown->isSure) continue;
     unknown->strength = std::max(unknown->strength, TellMost(tones, unknown - tones.begin()));
     if (std::ranges::max_element(tones, {}, &Tone::strength) == unknown) decisive.push_back(slip);
   }

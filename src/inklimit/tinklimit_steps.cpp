@@ -85,25 +85,16 @@ TInkLimit::Chart TakeRamps(TLibrary& library, const TCgats& chart, TQor::InkSet 
   return TakeSheet(std::move(sheet), inkSet);
 }
 
-// With the amounts that were printed: the sheet went through the steps before.
-TCgats GetPrinted(const TCgats& chart, InkLimitValues values) {
-  values.step = std::min(values.step, Step::Tones);
-  const auto limiter = InkLimiter::Make(values);
-  TCgats::Lists printed{.full = 0, .none = 1, .device = GetDeviceOfRows(chart)};
-  for (auto& device : printed.device) limiter->Convert(device, device);
-  printed.lab = CopyRows(chart, &TCgats::GetLab);
-  printed.spectra = CopyRows(chart, &TCgats::GetSpectrum);
-  printed.wavelengths.assign(chart.GetWaveLengths().begin(), chart.GetWaveLengths().end());
-  return TCgats(printed);
-}
-
-TInkLimit::Chart TakeOverprints(TLibrary& library, const TCgats& chart, const InkLimitValues& values,
+TInkLimit::Chart TakeOverprints(TLibrary& library, const TCgats& chart, InkLimitValues values,
                                 std::span<const int> places) {
   JudgedSheet sheet{.chart = nullptr, .fault = TellOtherScale(chart)};
   const TCgats arranged = Arrange(library, chart, values.inkSet);
   if (sheet.fault.empty() && !FindReach(arranged, places))
     sheet.fault = "The chart lacks patches of the one to print, or their colours.";
-  if (sheet.fault.empty()) sheet = JudgeSheet(arranged, GetPrinted(arranged, values), kBlack);
+  values.step = std::min(values.step, Step::Tones);  // it was printed through the steps before
+  const auto limiter = InkLimiter::Make(values);
+  const auto limit = [&](std::span<const double> in, std::span<double> out) { limiter->Convert(in, out); };
+  if (sheet.fault.empty()) sheet = JudgeSheet(arranged, limit);
   return TakeSheet(std::move(sheet), values.inkSet);
 }
 

@@ -6,7 +6,6 @@
 #include "cgats/chart.h"
 #include "cgats/column_inks.h"
 #include "cgats/judged_sheet.h"
-#include "cgats/table_patch.h"
 #include "colourdb/measurement_chart.h"
 #include "colourdb/measurement_file.h"
 #include "library/tlibrary.h"
@@ -16,7 +15,6 @@
 #include "platform/colour/tcgats.h"
 #include "platform/text/fold.h"
 #include "platform/text/messages.h"
-#include "platform/text/numbers.h"
 #include "platform/text/words.h"
 #include "process/tproc_xyzdev.h"
 #include "process/tprocfac.h"
@@ -84,43 +82,6 @@ std::shared_ptr<TProc> TProcFac::MakeProc(Measuring measuring) {
 
 // ---- measured tables ----
 
-namespace {
-
-// Patches between those of its grid a press may print otherwise than they were measured.
-std::string TellMissed(TProc& press, const TProcFac::Charts& charts, std::span<const int> slips) {
-  constexpr double kVisible = 3;
-  std::vector<int> missed;
-  double farthest = 0;
-  int row = 0;
-  for (std::size_t i = 0; i < charts.tables.size(); ++i) {
-    TCgats table =
-        charts.tables.size() == 1 ? *charts.tables[i] : TCgats(*charts.tables[i], charts.columns[i], 0);
-    std::vector<int> slipsOfTable;
-    for (const int slip : slips) slipsOfTable.push_back(slip - row);
-    table.AverageRepeats(slipsOfTable);
-    std::vector<double> device;
-    for (int patch = 0; patch < table.GetNrSamples(); ++patch)
-      std::ranges::copy(GetDeviceOfRow(table, patch), std::back_inserter(device));
-    std::vector<double> lab(3 * table.GetNrSamples());
-    if (press.ToLab(device, lab, {}) != 0) return {};
-    for (int patch = 0; patch < table.GetNrSamples(); ++patch, ++row) {
-      const auto measured =
-          GetLabOfMeasurement(*press.GetLibrary(), *GetLabOfRow(*press.GetLibrary(), table, patch));
-      const double* const printed = &lab[3 * patch];
-      const double difference =
-          std::hypot(measured[0] - printed[0], measured[1] - printed[1], measured[2] - printed[2]);
-      if (difference <= kVisible || std::ranges::binary_search(slips, row)) continue;
-      missed.push_back(row);
-      farthest = std::max(farthest, difference);
-    }
-  }
-  if (missed.empty()) return {};
-  return TellRows(missed) + (missed.size() == 1 ? " is" : " are") + " missed by the press, by up to " +
-         FormatFixed(farthest, 1) + ".";
-}
-
-}  // namespace
-
 std::shared_ptr<TProc> MakePressOfCharts(const std::shared_ptr<TLibrary>& library,
                                          const TProcFac::Charts& charts, std::vector<int>* sourceRows,
                                          std::string* error) {
@@ -130,9 +91,11 @@ std::shared_ptr<TProc> MakePressOfCharts(const std::shared_ptr<TLibrary>& librar
   };
   if (charts.tables.empty()) return fail("A table is needed.");
   std::string reason;
-  const auto chart = charts.tables.size() == 1
-                         ? Chart::FromTable(*library, {*charts.tables[0], charts.inkSet, true}, reason)
-                         : Chart::FromTables(*library, charts.tables, charts.inkSet, charts.columns, reason);
+  const std::string& inkLimitation = charts.info.inklimit;
+  const auto chart =
+      charts.tables.size() == 1
+          ? Chart::FromTable(*library, {*charts.tables[0], charts.inkSet, true, inkLimitation}, reason)
+          : Chart::FromTables(*library, charts.tables, charts.inkSet, charts.columns, reason, inkLimitation);
   if (!chart) return fail(reason);
 
   using Colours = TProcFileData::Colours;
@@ -168,7 +131,6 @@ std::shared_ptr<TProc> MakePressOfCharts(const std::shared_ptr<TLibrary>& librar
       if (!doubt.empty()) error->append(error->empty() ? "" : " ").append(doubt);
     };
     tell(chart->TellDoubts(*library));
-    tell(TellMissed(*proc, charts, chart->slips));
     const auto lit = std::ranges::find_if(charts.tables, [](auto* t) { return !t->GetOtherLight().empty(); });
     if (lit != charts.tables.end()) tell(TellOtherLight(**lit));
   }

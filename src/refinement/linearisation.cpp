@@ -38,7 +38,7 @@ std::span<const LabColour> UpToEnd(const InkRamp& ramp) {
   std::vector<Tone> tones;
   for (std::size_t step = 1; step < kSteps; ++step)
     tones.push_back({PercentOfStep(step), Distance(ramp[0], ramp[step])});
-  const double steps = FindInkEnd(tones).amount / PercentOfStep(1);
+  const double steps = FindInkEnd(tones, kWorthOfSolid).amount / PercentOfStep(1);
   return std::span(ramp).first(1 + static_cast<std::size_t>(std::ceil(steps)));
 }
 

@@ -27,6 +27,10 @@ std::vector<double> MeasureToneCurve(const InkRamp& ramp);
 // Tone curves tell the percent to print for each percent from 0 to 100. They come back equal from files.
 constexpr std::size_t kCurveValues = 101;
 
+// The Lab difference that a solid may have, since it prints without a screen: measuring alone brings half of
+// it.
+constexpr double kWorthOfSolid = 2;
+
 // A straight one, up to so many percent.
 std::vector<double> MakeEvenCurve(double end = 100);
 // With it the ink comes as close as it can to the wanted colours, which are those of 0 to 100 percent. It

@@ -18,7 +18,8 @@ JudgedPatches JudgePatches(std::span<const MeasuredPatch> patches) {
   const int inks = static_cast<int>(patches[0].device.size());
   const ScatteredValues told(inks, amounts, 3, differences, kOffProcess);
   judged.slips = told.GetSlips();
-  judged.fault = TellMisreadRows(judged.slips, patches.size(), kPatchesForSlip);
+  // Whatever their number and place, slips get the colours that the others tell.
+  judged.fault = TellMisread(told.GetError(), {});
   for (const int slip : judged.slips) {
     LabColour difference;
     told.At(std::span(amounts).subspan(static_cast<std::size_t>(slip) * inks, inks), difference);
@@ -28,7 +29,7 @@ JudgedPatches JudgePatches(std::span<const MeasuredPatch> patches) {
 }
 
 std::string TellOtherWhite(TProc& press, White expected, const LabColour& paper) {
-  constexpr double kAlike = 2, kClearly = 3;  // times as near
+  constexpr double kAlike = 2, kNoise = 1, kClearly = 3;  // times as near
   constexpr LabColour kWhite{100, 0, 0};
   LabColour asItIs;
   if (press.ToLab(std::vector<double>(press.GetNrInks(), 1.0), asItIs,
@@ -36,7 +37,7 @@ std::string TellOtherWhite(TProc& press, White expected, const LabColour& paper)
       Distance(asItIs, kWhite) < kAlike)
     return {};
   const double fromWhite = Distance(paper, kWhite), fromPaper = Distance(paper, asItIs);
-  if (kClearly * fromWhite < fromPaper && expected == White::ofLight)
+  if (fromWhite < kNoise && expected == White::ofLight)  // farther off it is a whiter paper
     return "The colours were measured relative to the paper, and the press tells them as they are. "
            "Hand them over so.";
   if (kClearly * fromPaper < fromWhite && expected == White::ofPaper)

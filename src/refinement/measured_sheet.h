@@ -15,10 +15,6 @@ struct MeasuredPatch {
   LabColour expected, measured;  // by the process, and of the sheet
 };
 
-// A process tells what its inks print. So a sheet bears more slips than one whose patches only judge each
-// other.
-constexpr std::size_t kPatchesForSlip = 30;
-
 struct JudgedPatches {
   std::vector<int> slips{};  // those that the others contradict
   std::string fault{};       // what is to be done, where they can't be what was printed

@@ -95,11 +95,11 @@ std::vector<TRefinementPair*> GetSheet(std::span<TRefinementPair> pairs) {
 }
 
 // A press prints the colours of its process, on other paper and with other gain and strength of each ink.
-std::string FindFault(const PressModel& press, std::size_t patches) {
-  constexpr double kOtherInks = 10;  // in Lab
+std::string FindFault(const PressModel& press) {
+  constexpr double kOtherInks = 11;  // in Lab
   if (press.GetUsualRest() > kOtherInks)
     return std::string(kOfOtherChart) + " If an earlier sheet was a wrong one, begin a new refinement.";
-  return TellMisreadRows(press.GetSlips(), patches, kPatchesForSlip);
+  return TellMisread(press.GetError(), press.GetDistances());
 }
 
 }  // namespace
@@ -335,9 +335,8 @@ std::string PairCorrector::TellOtherWhiteOf(const Sheet& sheet) const {
 JudgedPatches PairCorrector::Judge(const Sheet& sheet, const std::optional<PressModel>& press) const {
   if (std::string other = TellOtherWhiteOf(sheet); !other.empty()) return {.fault = std::move(other)};
   if (press) {
-    std::string fault = FindFault(*press, sheet.size());
-    if (!fault.empty() && FindFault(*LearnPress(sheet, End::last), sheet.size()).empty())
-      fault = kReadFromOtherEnd;
+    std::string fault = FindFault(*press);
+    if (!fault.empty() && FindFault(*LearnPress(sheet, End::last)).empty()) fault = kReadFromOtherEnd;
     return {.slips = press->GetSlips(), .fault = std::move(fault)};
   }
   std::vector<MeasuredPatch> patches;
@@ -411,6 +410,8 @@ void PairCorrector::RefineBy(const PressModel& press, TRefinementPair& pair) con
   // Lab differences for a whole ink, for one that nobody measured in such amounts, and for a difference of 1.
   constexpr double kUnknownOfInk = 1, kUnknownOfUnprinted = 200, kUnknownOfLab = 0.3;
   constexpr double kParts[] = {1, 0.5, 0.25};
+  // The Lab difference that single patches seldom lie farther off, for an error of 1.
+  constexpr double kScatter = 4.5;
   const RefinementRound& last = pair.GetLast();
   const LabColour& wanted = pair.GetReference();
   const InkSearch::Prediction print = [&](std::span<const double> device) {
@@ -439,10 +440,11 @@ void PairCorrector::RefineBy(const PressModel& press, TRefinementPair& pair) con
     next = std::move(tried);
   }
   const auto aim = Predict(next);
+  const bool gainsLittle = before - missedBy(next) < std::max(kVisible, kScatter * press.GetError());
   if (aim && next != last.device)
-    pair.AddIterationWithValues(
-        std::move(next), *aim,
-        before < kVisible ? NothingLeft : FindCorrection(*last.measured, wanted).action, settings_.rules);
+    pair.AddIterationWithValues(std::move(next), *aim,
+                                gainsLittle ? NothingLeft : FindCorrection(*last.measured, wanted).action,
+                                settings_.rules);
   else
     pair.AddIteration(before < kVisible ? NothingLeft : OutOfGamut);
 }

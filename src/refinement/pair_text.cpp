@@ -138,7 +138,7 @@ RefinementRound ReadRound(Items& items, int number, int inks, bool isMeasured) {
   if (!round.grid || items.Has(Numbered("Proofed", number)))
     round.device = items.GetDevice(Numbered("Proofed", number), inks);
   const LabColour measured = isMeasured ? items.GetLab(Numbered("Measured", number)) : kUnmeasured;
-  if (measured != kUnmeasured) round.measured = measured;
+  if (measured != kUnmeasured && !round.device.empty()) round.measured = measured;
   return round;
 }
 

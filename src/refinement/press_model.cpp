@@ -181,9 +181,9 @@ PressModel::Factors PressModel::Fit(const Print& print, Factors factors) const {
 // The later a print is, the more it counts.
 void PressModel::LearnRest(std::span<const Print> prints, std::span<const Factors> factors) {
   constexpr double kOfEarlierPrint = 0.5;
-  constexpr double kLeastSlip = 3;                // in Lab
-  constexpr ScatteredValues::Reach kLabs{30, 1};  // no process tells a press more exactly
-  constexpr int kMostPoints = 600;                // the rest is smooth
+  constexpr double kLeastSlip = 3;                  // in Lab
+  constexpr ScatteredValues::Reach kLabs{30, 1.5};  // no process tells a press more exactly
+  constexpr int kMostPoints = 600;                  // the rest is smooth
   std::vector<int> colours;
   std::vector<double> amounts, rests;
   for (std::size_t colour = 0; colour < prints[0].size(); ++colour) {
@@ -205,12 +205,17 @@ void PressModel::LearnRest(std::span<const Print> prints, std::span<const Factor
   }
   if (rests.empty()) return;
   rest_.emplace(inks_, amounts, 3, rests, kLabs, kMostPoints);
+  distances_.assign(prints[0].size(), 0);
+  for (std::size_t i = 0; i < colours.size(); ++i) distances_[colours[i]] = rest_->GetDistances()[i];
   for (const int slip : rest_->GetSlips()) {
     LabColour usual;
     rest_->At(std::span(amounts).subspan(static_cast<std::size_t>(slip) * inks_, inks_), usual);
     // It may also be that of an earlier print.
     const auto& last = prints.back()[colours[slip]];
     const auto miss = last ? Compare(*last, factors.back()) : std::nullopt;
-    if (miss && (miss->missing - Vector3d(usual.data())).norm() > kLeastSlip) slips_.push_back(colours[slip]);
+    if (miss && (miss->missing - Vector3d(usual.data())).norm() > kLeastSlip)
+      slips_.push_back(colours[slip]);
+    else
+      distances_[colours[slip]] = 0;
   }
 }

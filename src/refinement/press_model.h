@@ -34,6 +34,9 @@ class PressModel {
 
   // The numbers of colours whose last print the others contradict. They don't count.
   const std::vector<int>& GetSlips() const { return slips_; }
+  // As ScatteredValues tell them of the last print.
+  double GetError() const { return rest_ ? rest_->GetError() : 0; }
+  const std::vector<double>& GetDistances() const { return distances_; }
   // How far the last print is from what other paper and other amounts of ink explain, for most colours. These
   // are those of a print before, except for the first one.
   double GetUsualRest() const { return usualRest_; }
@@ -65,6 +68,7 @@ class PressModel {
   Factors next_;
   std::vector<double> least_, most_;  // of each ink that was printed
   std::optional<ScatteredValues> rest_;
+  std::vector<double> distances_;
   std::vector<int> slips_;
   double usualRest_ = std::numeric_limits<double>::infinity();
 };

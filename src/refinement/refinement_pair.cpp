@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <limits>
 #include <ranges>
 
 #include "inkset/ink_matching.h"
@@ -162,11 +161,7 @@ int TRefinementPair::RevertTo(const RefinementRound& printed, const RefinementRu
 }
 
 int TRefinementPair::RevertToPrevious(const RefinementRules& rules) {
-  const auto difference = [&](const RefinementRound& round) {
-    if (!round.measured || round.device.empty()) return std::numeric_limits<double>::infinity();
-    return TLabSpace::CalcSquareDeltaEConvertedStatic(GetReference(), *round.measured, rules.difference);
-  };
-  return RevertTo(*std::ranges::min_element(rounds_, {}, difference), rules);
+  return RevertTo(GetBestRound(), rules);
 }
 
 const std::vector<double>& TRefinementPair::GetNextDevice() const {

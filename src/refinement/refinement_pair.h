@@ -114,6 +114,10 @@ class TRefinementPair {
 
   const std::vector<RefinementRound>& GetRounds() const { return rounds_; }  // one at least
   const RefinementRound& GetLast() const { return rounds_.back(); }
+  // By its measurement; the first one before there is any.
+  const RefinementRound& GetBestRound() const {
+    return *std::ranges::min_element(rounds_, {}, &RefinementRound::missed);
+  }
   int GetForgottenRounds() const { return forgotten_; }
   int CountRounds() const { return forgotten_ + static_cast<int>(rounds_.size()); }  // with those
   RefinementAction GetAction() const { return GetLast().action; }

@@ -98,7 +98,7 @@ std::optional<ToneCorrection> ToneCorrection::ToProcess(TProc& process, const st
     const auto wanted = PredictRamp(process, ink, rules.intent, ramps[ink][0]);
     if (!wanted) return std::nullopt;
     const bool isKept = rules.isPress && ink == rules.black;
-    tones.curves.push_back(MatchRamp(ramps[ink], *wanted, isKept ? INFINITY : rules.tolerance));
+    tones.curves.push_back(MatchRamp(ramps[ink], *wanted, isKept ? INFINITY : kWorthOfSolid));
   }
   tones.MeasureSteps();
   return tones;

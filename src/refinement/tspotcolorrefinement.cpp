@@ -9,6 +9,7 @@
 #include "cgats/judged_sheet.h"
 #include "inkset/ink_matching.h"
 #include "library/tlibrary.h"
+#include "platform/colour/cie.h"
 #include "platform/colour/labspace.h"
 #include "platform/numeric/geometry.h"
 #include "platform/text/messages.h"
@@ -205,14 +206,27 @@ std::vector<LabColour> TSpotColorRefinement::PredictPatches(const TRefinementPai
   return labs;
 }
 
-// Whether most patches are far from their colours, and near those of others.
+// Whether most patches are far from their colours, and near those of others. On other paper all are far: it
+// takes the same share of light from each, as the most similar other one shows. The first one is believed.
 bool TSpotColorRefinement::AreOfOtherColours(const TRefinementPair& pair,
                                              std::span<const LabColour> labs) const {
   constexpr double kFar = 20, kBadDay = 8;  // in Lab
+  const auto alike = std::ranges::min_element(pairs_, {}, [&](const TRefinementPair& other) {
+    const bool isKnown = &other != &pair && other.GetInputValuesMeasured();
+    return isKnown ? Distance(other.GetTarget(), pair.GetTarget()) : INFINITY;
+  });
+  if (&*alike == &pair || !alike->GetInputValuesMeasured()) return false;
+  LabColour told, printed;
+  const TLabSpace space(WhiteOfD50());
+  space.LabToXYZ(alike->GetTarget(), told);
+  space.LabToXYZ(*alike->GetInputValuesMeasured(), printed);
   const std::vector<LabColour> expected = PredictPatches(pair);
   std::vector<LabColour> far;
-  for (std::size_t i = 0; i < std::min(labs.size(), expected.size()); ++i)
-    if (IsColour(labs[i]) && Distance(labs[i], expected[i]) > kFar) far.push_back(labs[i]);
+  for (std::size_t i = 0; i < std::min(labs.size(), expected.size()); ++i) {
+    LabColour onPaper;
+    TLabSpace::LabToLab(printed, told, expected[i], onPaper);
+    if (Distance(labs[i], expected[i]) > kFar && Distance(labs[i], onPaper) > kFar) far.push_back(labs[i]);
+  }
   if (2 * far.size() <= labs.size()) return false;
   std::vector<LabColour> others;
   for (const TRefinementPair& other : pairs_)
@@ -362,18 +376,6 @@ SpotColorState TSpotColorRefinement::GetSpotState(const TRefinementPair& pair) {
 
 namespace {
 
-// The last measured round that was not taken back.
-const RefinementRound* GetCurrentBuild(const TRefinementPair& pair) {
-  const auto& rounds = pair.GetRounds();
-  for (std::size_t i = rounds.size(); i-- > 0;) {
-    const bool wasTakenBack = i + 1 < rounds.size() && rounds[i + 1].GetDecision() == Reverted;
-    if (rounds[i].measured && rounds[i].action != OvershootCorrected && rounds[i].action != OutOfGamut &&
-        !wasTakenBack)
-      return &rounds[i];
-  }
-  return nullptr;
-}
-
 // A colour that isn't charted has its next build alone.
 std::vector<std::vector<double>> GetPatchesToPrint(const TRefinementPair& pair) {
   const SpotColorState state = TSpotColorRefinement::GetSpotState(pair);
@@ -419,11 +421,11 @@ std::shared_ptr<TQor::SpotColorRefinementInfo> TSpotColorRefinement::GetInfo(con
   for (std::size_t i = 0; i < pairs_.size(); ++i) {
     Tell(progress, i, pairs_.size());
     const TRefinementPair& pair = pairs_[i];
-    const RefinementRound* const current = GetCurrentBuild(pair);
+    const RefinementRound& best = pair.GetBestRound();
     colours.push_back({.state = GetSpotState(pair),
                        .inputMeasured = pair.GetInputValuesMeasured(),
-                       .lab = current ? *current->measured : kUnmeasured,
-                       .build = current ? current->device : std::vector<double>(GetNrInks()),
+                       .lab = best.measured.value_or(kUnmeasured),
+                       .build = best.measured ? best.device : std::vector<double>(GetNrInks()),
                        .patches = GetPatchesToPrint(pair)});
   }
   Tell(progress, pairs_.size(), pairs_.size());

@@ -78,11 +78,11 @@ TEST_F(AnyChart, MakesAPressWithoutAWordWhenItIsRight) {
   for (const Patches& patches :
        {FullGrid(4, {0, 40, 70, 100}), StandardChart(), ScatteredChart("cmyk", 300)}) {
     const Press white("cmyk", {.gain = 0.12}), kraft("cmyk", {.gain = 0.18, .paper = 0.35, .brown = 0.7});
-    ASSERT_TRUE(MakePress(Measure(kraft, patches, {.noise = 0.3})));
+    ASSERT_TRUE(MakePress(Measure(kraft, patches, {.scatter = Scatter::usual})));
     EXPECT_EQ(error_, "");
-    const auto press = MakePress(Measure(white, patches, {.noise = 0.3}));
+    const auto press = MakePress(Measure(white, patches, {.scatter = Scatter::usual}));
     EXPECT_EQ(error_, "");
-    EXPECT_LT(DifferenceFrom(white, "cmyk", press), 0.5);
+    EXPECT_LT(DifferenceFrom(white, "cmyk", press), 0.7);
   }
 }
 

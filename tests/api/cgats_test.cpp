@@ -337,7 +337,7 @@ TEST_F(Tables, AverageMeasurements) {
     std::vector<Table> tables;
     double single = 0;
     for (unsigned seed = 1; seed <= 4; ++seed) {
-      auto lists = Measure(press, patches, {wavelengths, 0.5, seed});
+      auto lists = Measure(press, patches, {wavelengths, Scatter::usual, seed});
       tables.push_back(MakeTable(lists));
       const auto labs =
           wavelengths ? TQor_CGATSAverage(library_, {tables.back(), tables.back()}) : tables.back();
@@ -376,7 +376,7 @@ TEST_F(Tables, OfDifferentChartsAreCompared) {
   const Press press("cmyk", {.gain = 0.12});
   const auto isAny = [](auto) { return true; };
   const std::vector<Table> tables{MakeTable(Measure(press, FullGrid(4, {0, 25, 50, 75, 100}), {36})),
-                                  MakeTable(Measure(press, StandardChart(), {0, 0.5})),
+                                  MakeTable(Measure(press, StandardChart(), {.scatter = Scatter::usual})),
                                   MakeTable(Measure(press, StandardChart())),
                                   MakeTable(Measure(Press("cmyk", {.gain = 0.2}), StandardChart()))};
   const auto processes = TQorDB_ProcScan(library_, "");

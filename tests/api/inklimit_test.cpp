@@ -96,16 +96,17 @@ double Unevenness(const Press& press, const std::function<std::vector<double>(st
 TEST_F(InkLimitSteps, FindTheLimitsOfAPressAndMakeItsTonesEven) {
   const Press press("cmyk", {.gain = 0.15, .mostOfInk = {{'c', 0.85}, {'k', 0.95}}});
   const struct {
-    double noise, worst;
+    Scatter::Amount scatter;
+    double worst;
     int wavelengths;
-  } cases[] = {{0, 0.025, 0}, {0.3, 0.035, 0}, {0.3, 0.035, 36}};
-  for (const auto& [noise, worst, wavelengths] : cases)
+  } cases[] = {{Scatter::none, 0.025, 0}, {Scatter::usual, 0.06, 0}, {Scatter::usual, 0.06, 36}};
+  for (const auto& [scatter, worst, wavelengths] : cases)
     for (unsigned seed = 1; seed <= 10; ++seed) {
       const Limit limit = TQorIL_InkLimitNew(library_, InkSet::CMYK);
       ASSERT_TRUE(limit);
       for (const Step step : kSteps) {
         const auto chart =
-            Print(press, limit, step, 0, {.wavelengths = wavelengths, .noise = noise, .seed = seed});
+            Print(press, limit, step, 0, {.wavelengths = wavelengths, .scatter = scatter, .seed = seed});
         ASSERT_EQ(TQorIL_SetValuesFromCgats(limit, step, chart, 0, false), 0);
         EXPECT_EQ(TQorIL_InkLimitGetCurrentStep(limit), step);
       }
@@ -118,7 +119,7 @@ TEST_F(InkLimitSteps, FindTheLimitsOfAPressAndMakeItsTonesEven) {
         EXPECT_LT(Unevenness(
                       press, [&](const auto& patch) { return Through(limit, patch); }, ink),
                   worst)
-            << noise << ' ' << seed << ' ' << ink;
+            << scatter << ' ' << seed << ' ' << ink;
     }
   EXPECT_GT(Unevenness(press, std::identity(), 0), 0.1) << "without a limitation";
 }
@@ -347,8 +348,9 @@ TEST_F(InkLimitSteps, GiveTheSameBytesInOtherPrograms) {
     const Press press(inks, {.gain = 0.15, .mostOfInk = {{'c', 0.85}, {'k', 0.95}}, .mostInk = 3});
     const Limit limit = TQorIL_InkLimitNew(openAnew(), inkSet);
     for (const Step step : kSteps)
-      ASSERT_EQ(
-          TQorIL_SetValuesFromCgats(limit, step, Print(press, limit, step, 0, {.noise = 0.3}), 0, false), 0);
+      ASSERT_EQ(TQorIL_SetValuesFromCgats(
+                    limit, step, Print(press, limit, step, 0, {.scatter = Scatter::usual}), 0, false),
+                0);
     ASSERT_EQ(TQorIL_InkLimitSave(limit, inks), 0);
     const Limit stored = TQorIL_InkLimitDBNew(openAnew(), inks);
     ASSERT_TRUE(stored);

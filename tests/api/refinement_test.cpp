@@ -53,7 +53,7 @@ class RefiningHost : public testing::Test {
   }
 
   const SampleCopy copy_;
-  MeasuredPrint print_{Press("cmyk", {.gain = 0.08, .density = 0.95}), 0.3};
+  MeasuredPrint print_{Press("cmyk", {.gain = 0.08, .density = 0.95}), Scatter::usual};
 };
 
 TEST_F(RefiningHost, PrintsWhatTheProfilePromisesAfterFiveRounds) {

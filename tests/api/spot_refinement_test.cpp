@@ -101,61 +101,84 @@ std::vector<SpotColour> RoughBuilds(const MeasuredPrint& press) {
   return colours;
 }
 
+// No nearer than a press prints the same patch twice.
 TEST_F(SpotRefinement, FindsBuildsInFiveRoundsThatAreInterruptedAndStored) {
-  MeasuredPrint press(Press("cmyk", {.gain = 0.08, .density = 0.95}), 0.3);
-  const auto colours = RoughBuilds(press);
-  const int count = static_cast<int>(colours.size());
-  auto refinement = Make(colours, 5 * count);
-  ASSERT_TRUE(refinement);
-  for (int round = 0; round < 5; ++round) {
-    PrintRound(refinement, press);
-    std::vector<int> paused;
-    for (int i = 0; i < count; ++i)
-      if (TQor_SpotColorRefinementPauseRefinement(refinement, i) == 0) paused.push_back(i);
-    ASSERT_EQ(TQor_SpotColorRefinementWriteToFile(refinement, file_.c_str()), 0);
-    int status = 1, version = 1;
-    refinement = TQor_SpotColorRefinementReadFromFile(TQor_Init(SampleLibrary().string()), file_.c_str(),
-                                                      &status, &version);
-    ASSERT_TRUE(refinement) << status;
-    for (const int i : paused) EXPECT_EQ(TQor_SpotColorRefinementResumeRefinement(refinement, i), 0);
-  }
+  const struct {
+    Scatter::Amount scatter;
+    double mean, most;  // of nine in ten
+  } cases[] = {{Scatter::none, 0.6, 1}, {Scatter::usual, 1.6, 3}};
+  for (const auto& [scatter, mean, most] : cases) {
+    SCOPED_TRACE(mean);
+    MeasuredPrint press(Press("cmyk", {.gain = 0.08, .density = 0.95}), scatter);
+    const auto colours = RoughBuilds(press);
+    const int count = static_cast<int>(colours.size());
+    auto refinement = Make(colours, 5 * count);
+    ASSERT_TRUE(refinement);
+    for (int round = 0; round < 5; ++round) {
+      PrintRound(refinement, press);
+      std::vector<int> paused;
+      for (int i = 0; i < count; ++i)
+        if (TQor_SpotColorRefinementPauseRefinement(refinement, i) == 0) paused.push_back(i);
+      ASSERT_EQ(TQor_SpotColorRefinementWriteToFile(refinement, file_.c_str()), 0);
+      int status = 1, version = 1;
+      refinement = TQor_SpotColorRefinementReadFromFile(TQor_Init(SampleLibrary().string()), file_.c_str(),
+                                                        &status, &version);
+      ASSERT_TRUE(refinement) << status;
+      for (const int i : paused) EXPECT_EQ(TQor_SpotColorRefinementResumeRefinement(refinement, i), 0);
+    }
 
-  const auto info = TQor_SpotColorRefinementGetInfo(refinement, nullptr, nullptr);
-  std::vector<double> differences;
-  for (int i = 0; i < count; ++i)
-    differences.push_back(Distance(colours[i].target, press.LabOf(std::span(info->GetCurrentBuild(i), 4))));
-  EXPECT_LT(differences.front(), 1) << "nearly black";
-  EXPECT_LT(std::reduce(differences.begin(), differences.end()) / count, 0.6);
-  EXPECT_GE(std::ranges::count_if(differences, [](double difference) { return difference < 1; }), 90);
+    const auto info = TQor_SpotColorRefinementGetInfo(refinement, nullptr, nullptr);
+    std::vector<double> differences;
+    for (int i = 0; i < count; ++i)
+      differences.push_back(Distance(colours[i].target, press.LabOf(std::span(info->GetCurrentBuild(i), 4))));
+    EXPECT_LT(differences.front(), most) << "nearly black";
+    EXPECT_LT(std::reduce(differences.begin(), differences.end()) / count, mean);
+    EXPECT_GE(std::ranges::count_if(differences, [&](double difference) { return difference < most; }), 90);
+  }
 }
 
 TEST_F(SpotRefinement, GoesOnAfterOneWrongMeasurement) {
-  for (int wrong = 0; wrong < 6; ++wrong) {
-    MeasuredPrint press(Press("cmyk", {.gain = 0.08, .density = 0.95}), 0.3);
-    const auto colours = RoughBuilds(press);
-    const int count = static_cast<int>(colours.size());
-    const auto refinement = Make(colours, 5 * count);
-    for (int round = 0; round < 7; ++round) {
-      ASSERT_EQ(TQor_SpotColorRefinementGenerateGridCharts(refinement, nullptr, nullptr), 0);
-      const int refused = MeasureRound(refinement, press, round == wrong ? Read::swapped : Read::right);
-      if (round == wrong && round == 0) {
-        EXPECT_GT(refused, count / 2);
+  const struct {
+    Scatter::Amount scatter;
+    double most;
+  } cases[] = {{Scatter::none, 2}, {Scatter::usual, 6}};
+  for (const auto& [scatter, most] : cases)
+    for (int wrong = 0; wrong < 6; ++wrong) {
+      MeasuredPrint press(Press("cmyk", {.gain = 0.08, .density = 0.95}), scatter);
+      const auto colours = RoughBuilds(press);
+      const int count = static_cast<int>(colours.size());
+      const auto refinement = Make(colours, 5 * count);
+      for (int round = 0; round < 7; ++round) {
+        ASSERT_EQ(TQor_SpotColorRefinementGenerateGridCharts(refinement, nullptr, nullptr), 0);
+        const int refused = MeasureRound(refinement, press, round == wrong ? Read::swapped : Read::right);
+        if (round == wrong && round == 0) {
+          EXPECT_GT(refused, count / 2);
+        }
       }
+      const auto info = TQor_SpotColorRefinementGetInfo(refinement, nullptr, nullptr);
+      for (int i = 0; i < count; ++i)
+        EXPECT_LT(Distance(colours[i].target, press.LabOf(std::span(info->GetCurrentBuild(i), 4))), most)
+            << "colour " << i << ", wrong in round " << wrong;
     }
-    const auto info = TQor_SpotColorRefinementGetInfo(refinement, nullptr, nullptr);
-    for (int i = 0; i < count; ++i)
-      EXPECT_LT(Distance(colours[i].target, press.LabOf(std::span(info->GetCurrentBuild(i), 4))), 2)
-          << "colour " << i << ", wrong in round " << wrong;
+}
+
+// All colours are far from what the profile of white paper says, and many near what it says of others.
+TEST_F(SpotRefinement, TakesRightColoursOnBrownAndDarkBoard) {
+  for (const auto& [paper, brown] : {std::pair(0.35, 0.7), std::pair(0.17, 0.2)}) {
+    MeasuredPrint press(Press("cmyk", {.gain = 0.08, .paper = paper, .brown = brown}), Scatter::usual);
+    const auto colours = RoughBuilds(press);
+    const auto refinement = Make(colours, 5 * static_cast<int>(colours.size()));
+    for (int round = 0; round < 2; ++round) PrintRound(refinement, press);
   }
 }
 
-TEST_F(SpotRefinement, GoesOnWhenOnePatchWasMisreadAsTheWantedColour) {
+TEST_F(SpotRefinement, GoesOnWhenPatchesWereMisreadAsTheWantedColour) {
   const struct {
-    int patches, round;  // one alone is judged by the round before
-  } cases[] = {{10, 0}, {1, 1}};
-  for (const auto& [patches, wrong] : cases) {
-    SCOPED_TRACE(patches);
-    MeasuredPrint press(Press("cmyk", {.gain = 0.08, .density = 0.95}), 0);
+    int patches, round, misread;  // one alone is judged by the round before
+  } cases[] = {{10, 0, 1}, {10, 0, 2}, {1, 1, 1}};
+  for (const auto& [patches, wrong, misread] : cases) {
+    SCOPED_TRACE(testing::Message() << misread << " of " << patches);
+    MeasuredPrint press(Press("cmyk", {.gain = 0.08, .density = 0.95}), Scatter::none);
     const Lab wanted = press.LabOf(std::vector{0.3, 0.6, 0.9, 1.0});
     const auto refinement = Make({{{0.6, 0.6, 0.6, 1}, wanted}}, patches);
     for (int round = 0; round < 6; ++round) {
@@ -167,7 +190,7 @@ TEST_F(SpotRefinement, GoesOnWhenOnePatchWasMisreadAsTheWantedColour) {
       const auto info = TQor_SpotColorRefinementGetInfo(refinement, nullptr, nullptr);
       std::vector<Lab> labs;
       for (int i = 0; i < patches; ++i) labs.push_back(press.LabOf(std::span(info->GetPatch(0, i), 4)));
-      labs[patches / 2] = wanted;
+      std::fill_n(labs.begin() + patches / 2, misread, wanted);
       std::vector<const double*> pointers;
       for (const Lab& lab : labs) pointers.push_back(lab.data());
       EXPECT_GT(TQor_SpotColorRefinementProcessPoints(refinement, 0, pointers.data()), 0);
@@ -205,7 +228,7 @@ TEST_F(SpotRefinement, SharesThePatchesOfARound) {
 
 // Also when patches were made for it before, and not printed, and when it is stored meanwhile.
 TEST_F(SpotRefinement, ColoursWithoutPatchesWaitWithTheirCorrection) {
-  MeasuredPrint press(Press("cmyk", {.gain = 0.08}), 0);
+  MeasuredPrint press(Press("cmyk", {.gain = 0.08}), Scatter::none);
   const std::vector<double> build{0.5, 0.5, 0.5, 1};
   auto refinement = Make({{build, {55, 10, 0}}}, 1);
   ASSERT_TRUE(refinement);
@@ -228,7 +251,7 @@ TEST_F(SpotRefinement, ColoursWithoutPatchesWaitWithTheirCorrection) {
 
 // With charts that wait for their measurements, too.
 TEST_F(SpotRefinement, GoesOnAlikeAfterItWasStored) {
-  MeasuredPrint press(Press("cmykogv", {.gain = 0.08}), 0);
+  MeasuredPrint press(Press("cmykogv", {.gain = 0.08}), Scatter::none);
   // More colourful than the first four inks get: the policy lets orange join.
   const std::vector<double> build{1, 0.4, 0.3, 1, 1, 1, 1}, wanted{1, 0.4, 0.3, 1, 0.2, 1, 1};
   std::vector<std::vector<double>> builds;
@@ -283,7 +306,7 @@ TEST_F(SpotRefinement, ReplacesBuildsOfOtherInksUnlessThereIsAPolicy) {
 }
 
 TEST_F(SpotRefinement, PausesOnlyColoursThatAreRefined) {
-  MeasuredPrint press(Press("cmyk"), 0);
+  MeasuredPrint press(Press("cmyk"), Scatter::none);
   const std::vector<double> build{0.5, 0.5, 0.5, 1};
   const auto refinement = Make({{build, press.LabOf(build)}, {build, {50, 20, 0}}}, 2);
   ASSERT_TRUE(refinement);
@@ -302,7 +325,7 @@ TEST_F(SpotRefinement, PausesOnlyColoursThatAreRefined) {
 
 TEST_F(SpotRefinement, KeepsWhatIsMeasuredAfterAPauseBegan) {
   const std::vector<double> build{0.5, 0.5, 0.5, 1};
-  const Lab target = MeasuredPrint(Press("cmyk"), 0).LabOf(build);
+  const Lab target = MeasuredPrint(Press("cmyk"), Scatter::none).LabOf(build);
   const auto refinement = Make({{build, target}}, 1);
   ASSERT_TRUE(refinement);
   TQor_SpotColorRefinementGenerateGridCharts(refinement, nullptr, nullptr);

@@ -235,15 +235,11 @@ TEST_F(Charts, TellAllTheirOverprints) {
       patches.back()[first] = amounts[0];
       patches.back()[second] = amounts[1];
     }
-  // Five inks at once are too many for any grid.
-  patches.push_back({60, 60, 60, 0, 60, 60});
   const Press press(inks, {.gain = 0.12});
   const TCgats table(Measure(press, patches));
   const auto made =
       MakePressOfCharts(handle_->Get(), {.tables = {&table}, .inkSet = InkSet::CMYKOV}, nullptr, &error_);
   ASSERT_TRUE(made) << error_;
-  EXPECT_THAT(error_, testing::MatchesRegex("Row " + std::to_string(patches.size()) + " is missed .*"));
-  patches.pop_back();
   for (std::size_t row = ofGrids; row < patches.size(); ++row) {
     const auto device = Free(patches[row]);
     std::array<double, 3> lab;
@@ -406,7 +402,7 @@ TEST_F(Charts, MakePressesThatPrintAlike) {
 
 // Charts of extra inks print many patches several times, which are measured a little differently.
 TEST_F(Charts, DontDependOnTheOrderOfTheirRows) {
-  const TCgats table(Measure(Press("cmyko"), ExtendedChart("cmyko"), {.noise = 0.5}));
+  const TCgats table(Measure(Press("cmyko"), ExtendedChart("cmyko"), {.scatter = Scatter::usual}));
   std::vector<int> rows(table.GetNrSamples());
   std::iota(rows.begin(), rows.end(), 0);
   std::ranges::shuffle(rows, std::mt19937(7));
@@ -506,7 +502,7 @@ TEST_F(Charts, TellWhatWasMisread) {
   const Press kraft("cmyk", {.gain = 0.15, .paper = 0.6, .brown = 0.7});
   for (const auto& [name, patches, misread, slips, error] : cases) {
     SCOPED_TRACE(name);
-    auto sheet = Measure(kraft, patches, {.noise = 0.3});
+    auto sheet = Measure(kraft, patches, {.scatter = Scatter::usual});
     misread(sheet.lab);
     error_.clear();
     const auto chart = Read(WriteFile(sheet, {.inks = "cmyk"}));

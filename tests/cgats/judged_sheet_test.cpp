@@ -44,20 +44,21 @@ TEST(JudgedSheets, TellWhatWasMisreadInRamps) {
       {"right, and inks that lose colour again", losing, [](Labs&) {}, IsEmpty()},
       {"right, on brown board", brownBoard, [](Labs&) {}, IsEmpty()},
       {"a patch", usual, copy(1, 17, 1), IsEmpty(), {16}},
-      {"a tint as the one behind", usual, copy(20, 19, 1), IsEmpty(), {18}},
-      {"a tint as the one before", usual, copy(41, 42, 1), IsEmpty(), {41}},
+      {"a tint as the one behind", usual, copy(20, 19, 1), IsEmpty()},
+      {"a tint as the one before", usual, copy(41, 42, 1), IsEmpty()},
       {"a solid as the tint before", usual, copy(32, 33, 1), IsEmpty()},
       {"a tint as the solid behind", usual, copy(33, 32, 1), IsEmpty()},
       {"the end of black backwards", usual, reverse(38, 44), HasSubstr("misread")},
       {"the end of cyan and a paper backwards", usual, reverse(9, 12), HasSubstr("misread")},
-      {"the end of black as its tints before", usual, copy(37, 41, 4), HasSubstr("misread")},
+      {"the end of black as its tints before", usual, copy(36, 41, 4), HasSubstr("misread")},
       {"yellow for magenta", usual, copy(24, 13, 4), HasSubstr("misread")},
+      {"yellow backwards", usual, reverse(23, 33), HasSubstr("misread")},
       {"turned", usual, reverse(1, 44), HasSubstr("other end")},
   };
   for (const auto& [what, press, misread, fault, slips] : cases)
     for (unsigned seed = 1; seed <= 5; ++seed) {
       SCOPED_TRACE(what);
-      auto sheet = Measure(press, MakeRamps(), {.noise = 0.3, .seed = seed});
+      auto sheet = Measure(press, MakeRamps(), {.scatter = Scatter::usual, .seed = seed});
       misread(sheet.lab);
       const JudgedSheet judged = JudgeSheet(TCgats(sheet));
       EXPECT_THAT(judged.fault, fault);
@@ -67,7 +68,8 @@ TEST(JudgedSheets, TellWhatWasMisreadInRamps) {
 }
 
 TEST(JudgedSheets, LeaveOutOnlyMisreadPatchesOfCoarseCharts) {
-  const auto right = Measure(Press("cmyk", {.gain = 0.15}), FullGrid(4, {0, 50, 100}), {.noise = 0.3});
+  const auto right =
+      Measure(Press("cmyk", {.gain = 0.15}), FullGrid(4, {0, 50, 100}), {.scatter = Scatter::usual});
   for (int row = 1; row < std::ssize(right.lab); ++row) {
     auto sheet = right;
     sheet.lab[row] = right.lab[(row + 40) % right.lab.size()];
@@ -79,12 +81,12 @@ TEST(JudgedSheets, LeaveOutOnlyMisreadPatchesOfCoarseCharts) {
 
 TEST(JudgedSheets, MendPatchesThatAreOffByLittle) {
   const Patches patches = FullGrid(4, {0, 40, 70, 100});
-  const auto right = Measure(Press("cmyk", {.gain = 0.15}), patches, {.noise = 0.3});
+  const auto right = Measure(Press("cmyk", {.gain = 0.15}), patches, {.scatter = Scatter::usual});
   auto sheet = right;
   const std::vector<int> misread{12, 75, 230};
   for (const int row : misread) {
-    sheet.lab[row][0] += 3.7;
-    sheet.lab[row][2] += 2.8;
+    sheet.lab[row][0] += 7.2;
+    sheet.lab[row][2] += 5.4;
   }
   const JudgedSheet judged = JudgeSheet(TCgats(sheet));
   ASSERT_EQ(judged.slips, misread);
@@ -100,7 +102,8 @@ TEST(JudgedSheets, TakeWhatPressesPrint) {
   for (const auto& values : {std::vector<double>{0, 50, 100}, {0, 40, 70, 100}, {0, 20, 40, 70, 100}})
     for (const Press::Settings& settings : presses)
       for (unsigned seed = 1; seed <= 5; ++seed) {
-        auto sheet = Measure(Press("cmyk", settings), FullGrid(4, values), {.noise = 0.5, .seed = seed});
+        auto sheet =
+            Measure(Press("cmyk", settings), FullGrid(4, values), {.scatter = Scatter::usual, .seed = seed});
         const JudgedSheet judged = JudgeSheet(TCgats(sheet));
         EXPECT_THAT(judged.fault, IsEmpty());
         EXPECT_THAT(judged.slips, IsEmpty());

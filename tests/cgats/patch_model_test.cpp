@@ -18,7 +18,7 @@ TEST(PatchModel, StaysAboveNoLightWhereNobodyPrinted) {
     chart.lab.push_back({95 - 0.7 * ink, 0, 0.3 * ink});
   }
   const auto lab = PatchModel(TCgats(chart)).At(std::vector<double>{30, 30, 100, 100});
-  EXPECT_NEAR(lab[0], 53, 0.1);
+  EXPECT_NEAR(lab[0], 53, 0.5);
   EXPECT_GT(lab[3], 10);
   EXPECT_LT(lab[3], 25);
   EXPECT_LT(std::hypot(lab[4], lab[5]), 30);

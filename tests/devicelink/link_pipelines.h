@@ -11,6 +11,7 @@
 #include "devicelink/link_pipeline.h"
 #include "library/tlibrary.h"
 #include "process/tprocfac.h"
+#include "support/measuring.h"
 #include "support/sample_library.h"
 #include "tqor/devicelink.h"
 
@@ -43,10 +44,6 @@ struct Link {
     return lab;
   }
 };
-
-inline double Distance(const std::array<double, 3>& a, const std::array<double, 3>& b) {
-  return std::hypot(a[0] - b[0], a[1] - b[1], a[2] - b[2]);
-}
 
 // By how much an ink of the ramp leaves the straight line between its neighbours, at most.
 inline double MostBend(const std::vector<Values>& ramp) {

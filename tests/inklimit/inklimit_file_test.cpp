@@ -42,7 +42,7 @@ TEST_F(InkLimitFiles, HoldAllOfAnInkLimitation) {
   const auto measured = TInkLimit::Make(library_->Get(), TQor::InkSet::CMYK);
   const auto chart = [&](Step step) {
     const auto patches = measured->GetDevCoord(step, 0, TInkLimit::ChartFor::instrument).at(0);
-    return PrintChart(press, *patches, {.noise = 0.3});
+    return PrintChart(press, *patches, {.scatter = Scatter::usual});
   };
   ASSERT_EQ(measured->SetStep1fromCgats(chart(Step::SingleInks)), 0);
   ASSERT_EQ(measured->SetStep2fromCgats(chart(Step::Tones), SolidBlack::asMeasured), 0);

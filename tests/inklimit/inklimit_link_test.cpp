@@ -3,6 +3,7 @@
 #include <cmath>
 #include <random>
 
+#include "cgats/table_patch.h"
 #include "library/tlibrary.h"
 #include "measured/press_of_charts.h"
 #include "platform/colour/tcgats.h"
@@ -110,6 +111,62 @@ TEST(InkLimitLink, IsToldWhereStrategiesMakeLinksOfTheirOwn) {
     EXPECT_EQ(TQor_ColTransfNew(library, type, "dorvu", "Lost", {}) != nullptr, keepsLink);
     EXPECT_THAT(TQor_TakeMessages(), testing::HasSubstr("Lost"));
   }
+}
+
+// As an inkjet press is set up: limits first, and then the chart through them, with its columns in any order.
+TEST(PrintedInks, MakeAPressOfAChartThatWasLimited) {
+  constexpr std::string_view kInks = "kymc";
+  const SampleCopy sample;
+  const auto library = TQor_Init(sample.root.string());
+  const auto limit = TQorIL_InkLimitNew(library, TQor::InkSet::CMYK);
+  ASSERT_EQ(TQorIL_SetValuesFromVisual(limit, Step::SingleInks, {70, 65, 80, 60}), 0);
+  ASSERT_EQ(TQorIL_SetValuesFromVisual(limit, Step::TotalInk, {160}), 0);
+  ASSERT_EQ(TQorIL_InkLimitSave(limit, "Inkjet"), 0);
+
+  const auto measure = [&](const Patches& patches, Scatter::Amount scatter) {
+    Patches printed = patches;
+    for (auto& patch : printed) {
+      std::ranges::reverse(patch);
+      TQorIL_InkLimitConvertSample(limit, patch.data(), patch.data(), 0, 100, 0, 100, -1);
+      std::ranges::reverse(patch);
+    }
+    auto sheet = Measure(Press(kInks, {.gain = 0.15}), printed, {.scatter = scatter});
+    sheet.device = patches;
+    sheet.inks = kInks;
+    return sheet;
+  };
+  auto chart = measure(FullGrid(4, {0, 20, 40, 70, 100}), Scatter::usual);
+  const TCgats wanted(measure(AnyPatches(kInks, 300), Scatter::none));
+  std::string error;
+  const auto make = [&](const char* inkLimitation) {
+    const TCgats table(chart);
+    return MakePressOfCharts(library->Get(), {.tables = {&table}, .info = {.inklimit = inkLimitation}},
+                             nullptr, &error);
+  };
+  const auto miss = [&](const char* inkLimitation) {
+    const auto press = make(inkLimitation);
+    if (!press) return 100.0;
+    double sum = 0;
+    for (int row = 0; row < wanted.GetNrSamples(); ++row) {
+      std::array<double, 3> lab;
+      press->ToLab(GetDeviceOfRow(wanted, row), lab, {.intent = TQor::RenderingIntent::Absolute});
+      sum += std::hypot(lab[0] - wanted.GetLab(row)[0], lab[1] - wanted.GetLab(row)[1],
+                        lab[2] - wanted.GetLab(row)[2]);
+    }
+    return sum / wanted.GetNrSamples();
+  };
+  EXPECT_LT(miss("Inkjet"), 1);
+  EXPECT_THAT(error, testing::IsEmpty());
+
+  chart = Measure(Press(kInks), chart.device, {.scatter = Scatter::usual});
+  chart.inks = kInks;
+  EXPECT_EQ(miss("Inkjet"), miss("")) << "a wrong name does no harm";
+
+  std::ranges::shuffle(chart.lab, std::mt19937(1));
+  EXPECT_FALSE(make(""));
+  EXPECT_THAT(error, testing::HasSubstr("ProcInfo::inklimit"));
+  EXPECT_FALSE(make("Inkjet"));
+  EXPECT_THAT(error, testing::Not(testing::HasSubstr("ProcInfo::inklimit")));
 }
 
 }  // namespace

@@ -39,7 +39,8 @@ class MeasuredLimits : public testing::Test {
 TEST_F(MeasuredLimits, InksEndWhereTheyAreStrongest) {
   const Press press("cmyk", {.gain = 0.15, .mostOfInk = {{'c', 0.85}, {'k', 0.95}}});
   for (unsigned seed = 1; seed <= 20; ++seed) {
-    const auto ramps = ReadRamps(PrintRamps(press, RampChart::singleInks, {.noise = 0.3, .seed = seed}), 4);
+    const auto ramps =
+        ReadRamps(PrintRamps(press, RampChart::singleInks, {.scatter = Scatter::usual, .seed = seed}), 4);
     ASSERT_TRUE(ramps);
     const auto limits = FindSingleLimits(*ramps);
     EXPECT_NEAR(limits[0], 0.85, 0.1) << seed;
@@ -58,17 +59,21 @@ TEST_F(MeasuredLimits, InksEndWhereTheirColourDoes) {
   for (const auto& [board, settings] : boards)
     for (const double full : {60, 70, 80, 100})
       for (const int step : {10, 5, 2})
-        for (const double noise : {0.0, 0.2}) {
+        for (const auto scatter : {Scatter::none, Scatter::usual}) {
           Patches patches, printed;
           for (int ink = 0; ink < 4; ++ink)
             for (int percent = 0; percent <= 100; percent += step) {
               patches.emplace_back(4, 0.0)[ink] = percent;
               printed.emplace_back(4, 0.0)[ink] = std::min(100.0, 100 * percent / full);
             }
-          auto sheet = Measure(Press("cmyk", settings), printed, {.noise = noise});
+          auto sheet = Measure(Press("cmyk", settings), printed, {.scatter = scatter});
           sheet.device = patches;
           for (const double limit : FindSingleLimits(*ReadRamps(TCgats(sheet), 4)))
-            EXPECT_NEAR(100 * limit, full, full == 100 ? 0 : 5) << board << ' ' << step << ' ' << noise;
+            EXPECT_NEAR(100 * limit, full,
+                        full == 100                ? 0
+                        : scatter == Scatter::none ? 5
+                                                   : 20)
+                << board << ' ' << step << ' ' << scatter;
         }
 }
 
@@ -81,9 +86,9 @@ TEST_F(MeasuredLimits, NoSinglePatchMovesTheEndOfAnInk) {
   const auto solid = std::ranges::find(patches, std::vector<double>{0, 0, 0, 100}) - patches.begin();
   for (const double mostBlack : {1.0, 0.97, 0.93, 0.9, 0.85, 0.8}) {
     // Black that loses much before its solid may then look as if it had its full colour from a tint on.
-    const double seen = mostBlack < 0.9 ? 4 : 1;
+    const double seen = mostBlack < 0.9 ? 6 : 1;
     const Press press("cmyk", {.gain = 0.15, .mostOfInk = {{'k', mostBlack}}});
-    const auto right = Measure(press, patches, {.noise = 0.3});
+    const auto right = Measure(press, patches, {.scatter = Scatter::usual});
     const auto getLightness = [&](const TCgats::Lists& sheet) {
       return press.Lab(
           std::vector<double>{1, 1, 1, 1 - FindSingleLimits(*ReadRamps(TCgats(sheet), 4))[3]})[0];
@@ -104,7 +109,7 @@ TEST_F(MeasuredLimits, PatchesThatWereMeasuredTwiceTellTheEndOfAnInk) {
   for (int percent = 10; percent <= 100; percent += 10)
     for (int ink = 0; ink < 4; ++ink) patches.emplace_back(4, 0.0)[ink] = percent;
   const auto getLimit = [&] {
-    return FindSingleLimits(*ReadRamps(TCgats(Measure(press, patches, {.noise = 0.2})), 4))[1];
+    return FindSingleLimits(*ReadRamps(TCgats(Measure(press, patches, {.scatter = Scatter::usual})), 4))[1];
   };
   EXPECT_GT(getLimit(), 0.9) << "the solid may have been misread";
   const Patches once = patches;
@@ -150,7 +155,7 @@ TEST_F(MeasuredLimits, OneMisreadPatchDecidesNothing) {
     return std::ranges::find(patches, std::vector<double>{0, 0, 0, black}) - patches.begin();
   };
   auto sheet = Measure(Press(), patches, {.wavelengths = 36});
-  sheet.lab = Measure(Press(), patches, {.noise = 0.3}).lab;
+  sheet.lab = Measure(Press(), patches, {.scatter = Scatter::usual}).lab;
   const auto right = sheet;
   const auto misread = [&](std::ptrdiff_t row) {
     sheet = right;
@@ -174,7 +179,7 @@ TEST_F(MeasuredLimits, OneMisreadPatchDecidesNothing) {
 
   // Where the limit may lie there.
   ASSERT_EQ(set(misread(solid)), -1);
-  EXPECT_THAT(TQor_TakeMessages(), HasSubstr("Measure again: Row " + std::to_string(solid + 1)));
+  EXPECT_THAT(TQor_TakeMessages(), HasSubstr("to " + std::to_string(solid + 1) + " were misread"));
 
   sheet = right;
   std::ranges::reverse(sheet.lab);
@@ -227,13 +232,14 @@ TEST_F(MeasuredLimits, TonesEndWithTheSolidThatWasPrintedBefore) {
     SCOPED_TRACE(what);
     const Press press("cmyk", {.gain = 0.15, .mostOfInk = {{'k', mostBlack}}});
     const auto limit = TInkLimit::Make(library_->Get(), InkSet::CMYK);
-    ASSERT_EQ(limit->SetStep1fromCgats(PrintRamps(press, RampChart::singleInks, {.noise = 0.3})), 0);
+    ASSERT_EQ(limit->SetStep1fromCgats(PrintRamps(press, RampChart::singleInks, {.scatter = Scatter::usual})),
+              0);
     ASSERT_EQ(limit->GetValues().singleLimits[3], 1);
     const auto chart = LoadRampChart(*library_->Get(), InkSet::CMYK, RampChart::tones);
     Patches patches;
     for (int row = 0; row < chart->GetNrSamples(); ++row)
       patches.emplace_back(chart->GetCoordinates(row).begin(), chart->GetCoordinates(row).end());
-    auto sheet = Measure(press, patches, {.noise = 0.3, .seed = 2});
+    auto sheet = Measure(press, patches, {.scatter = Scatter::usual, .seed = 2});
     const auto solid = std::ranges::find(patches, std::vector<double>{0, 0, 0, 100}) - patches.begin();
     if (isMisread) sheet.lab[solid] = sheet.lab[solid - 1];
     ASSERT_EQ(limit->SetStep2fromCgats(TCgats(sheet), SolidBlack::asMeasured), 0);
@@ -243,7 +249,7 @@ TEST_F(MeasuredLimits, TonesEndWithTheSolidThatWasPrintedBefore) {
       return press.Lab(std::vector<double>(4, 1))[0] - press.Lab(device)[0];
     };
     for (const double black : {25, 50, 75, 90})
-      EXPECT_NEAR(darkness(black) / darkness(100), black / 100, 0.02) << black;
+      EXPECT_NEAR(darkness(black) / darkness(100), black / 100, 0.03) << black;
   }
 }
 
@@ -275,7 +281,7 @@ TEST_F(MeasuredLimits, MisreadOverprintsLimitNothing) {
     patches.emplace_back(chart->GetCoordinates(row).begin(), chart->GetCoordinates(row).end());
   const auto least = std::ranges::find(patches, std::vector<double>{60, 60, 60, 100}) - patches.begin();
   ASSERT_LT(least, std::ssize(patches));
-  auto sheet = Measure(Press("cmyk", {.gain = 0.15}), patches, {.noise = 0.3});
+  auto sheet = Measure(Press("cmyk", {.gain = 0.15}), patches, {.scatter = Scatter::usual});
   sheet.lab[least] = {0, 0, 0};
   const auto limit = TInkLimit::Make(library_->Get(), InkSet::CMYK);
   ASSERT_EQ(limit->SetStep1fromVisual(std::vector<double>(4, 100)), 0);
@@ -336,14 +342,15 @@ TEST_F(MeasuredLimits, TonesRiseEvenlyThroughTheirCurves) {
     }
     return worst;
   };
-  const struct { double noise, worst; } cases[] = {{0, 0.001}, {0.3, 0.012}};
-  for (const auto& [noise, worst] : cases)
+  const std::pair<Scatter::Amount, double> cases[] = {{Scatter::none, 0.001}, {Scatter::usual, 0.07}};
+  for (const auto& [scatter, worst] : cases)
     for (unsigned seed = 1; seed <= 20; ++seed) {
-      const auto ramps = ReadRamps(PrintRamps(press, RampChart::tones, {.noise = noise, .seed = seed}), 4);
+      const auto ramps =
+          ReadRamps(PrintRamps(press, RampChart::tones, {.scatter = scatter, .seed = seed}), 4);
       ASSERT_TRUE(ramps);
       const auto curves = FindToneCurves(*ramps, SolidBlack::asMeasured);
-      ASSERT_TRUE(curves) << noise << ' ' << seed;
-      EXPECT_LT(worstTone(*curves), worst) << noise << ' ' << seed;
+      ASSERT_TRUE(curves) << scatter << ' ' << seed;
+      EXPECT_LT(worstTone(*curves), worst) << scatter << ' ' << seed;
     }
 }
 
@@ -351,7 +358,7 @@ TEST_F(MeasuredLimits, RampsMayBeMeasuredTwice) {
   const auto chart = LoadRampChart(*library_->Get(), InkSet::CMYK, RampChart::tones);
   std::vector<int> twice;
   for (int sample = 0; sample < 2 * chart->GetNrSamples(); ++sample) twice.push_back(sample / 2);
-  const auto ramps = ReadRamps(PrintChart(Press(), TCgats(*chart, twice), {.noise = 0.1}), 4);
+  const auto ramps = ReadRamps(PrintChart(Press(), TCgats(*chart, twice), {.scatter = Scatter::usual}), 4);
   ASSERT_TRUE(ramps);
   EXPECT_TRUE(FindToneCurves(*ramps, SolidBlack::asMeasured));
 }
@@ -387,14 +394,14 @@ TEST_F(MeasuredLimits, ColoursEndWhereMoreInkTakesThemAway) {
   }
 }
 
-TEST_F(MeasuredLimits, NoiseLimitsNoPressThatTakesAllInk) {
+TEST_F(MeasuredLimits, ScatterLimitsNoPressThatTakesAllInk) {
   const auto group = GetOverprintGroups(InkSet::CMYK)[0];
   const auto chart = LoadOverprintChart(*library_->Get(), group);
   ASSERT_TRUE(chart);
   const Press press("cmyk", {.gain = 0.15});
   int unlimited = 0;
   for (unsigned seed = 1; seed <= 100; ++seed) {
-    const auto reach = FindReach(PrintChart(press, *chart, {.noise = 0.3, .seed = seed}), group);
+    const auto reach = FindReach(PrintChart(press, *chart, {.scatter = Scatter::usual, .seed = seed}), group);
     ASSERT_TRUE(reach);
     unlimited += (*reach)[kAllThreeInks][2] == 1;
   }

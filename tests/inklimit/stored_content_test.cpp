@@ -28,7 +28,7 @@ class StoredInkLimits : public testing::Test {
       auto& patch = printed.emplace_back(patches.emplace_back(amounts.begin(), amounts.end()));
       limit_->ConvertSample(patch.data(), {0, 100}, patch.data(), {0, 100}, -1);
     }
-    TCgats::Lists sheet = Measure(press_, printed, {.noise = 0.3});
+    TCgats::Lists sheet = Measure(press_, printed, {.scatter = Scatter::usual});
     sheet.device = patches;
     return TCgats(sheet);
   }

@@ -457,7 +457,7 @@ TEST_F(MeasuredPresses, ComeFromTablesAndBecomeTables) {
   EXPECT_FALSE(error.empty());
 
   // Nor does a damaged chart take its place.
-  lists = Measure(offset, FullGrid(4, {0, 100}));
+  lists = Measure(offset, FullGrid(4, {0, 50, 100}));
   lists.lab[0] = {0, 0, 0};
   const TCgats withoutPaper(lists);
   charts.tables = {&withoutPaper};
@@ -466,7 +466,7 @@ TEST_F(MeasuredPresses, ComeFromTablesAndBecomeTables) {
   EXPECT_EQ(error, "The paper has no colour, or was misread.");
 }
 
-TEST_F(MeasuredPresses, PrintRampsWithoutStepsAlsoWhenMeasuredWithNoise) {
+TEST_F(MeasuredPresses, PrintRampsWithoutStepsAlsoWhenTheirChartsScatter) {
   // Greys from paper to black, then from hue to hue, where other inks print.
   std::vector<double> lab;
   constexpr int kSteps = 720;
@@ -483,7 +483,7 @@ TEST_F(MeasuredPresses, PrintRampsWithoutStepsAlsoWhenMeasuredWithNoise) {
                {"cmykogv", TQor::InkSet::CMYKOGV, ExtendedChart("cmykogv")}};
   for (const auto& [inks, set, chart] : cases) {
     const Press press(inks, {.gain = 0.12});
-    const TCgats table(Measure(press, chart, {.wavelengths = 36, .noise = 0.5}));
+    const TCgats table(Measure(press, chart, {.wavelengths = 36, .scatter = Scatter::usual}));
     std::string error;
     const auto proc = library->GetProcFac()->MakeProcFromCGATS(
         {.tables = {&table}, .inkSet = set, .name = inks}, nullptr, &error);

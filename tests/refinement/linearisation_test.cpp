@@ -88,7 +88,7 @@ TEST_F(Linearisation, BringsAPressBackThatHasDrifted) {
   } cases[] = {{"on its paper", false, 1}, {"on a darker one, relative to it", true, 0.7}};
   for (const auto& [name, isRelative, paper] : cases) {
     SCOPED_TRACE(name);
-    MeasuredPrint press(Press("cmyk", {.gain = 0.18, .paper = paper, .density = 1.15}), 0.3);
+    MeasuredPrint press(Press("cmyk", {.gain = 0.18, .paper = paper, .density = 1.15}), Scatter::usual);
     const auto refinement = MakeRefinement(kProcess, isRelative);
     ASSERT_EQ(refinement->SetLinearizationCurves(PrintChart(press), {}, false), 0);
     EXPECT_THAT(GetStatus(*refinement), Each(testing::Ne(Status::InTolerance)));
@@ -117,6 +117,7 @@ TEST_F(Linearisation, BringsAPressBackThatHasDrifted) {
     EXPECT_LT(curves[0].back(), 97) << "cyan is too dense";
 
     const auto next = MakeRefinement(kProcess, isRelative);
+    press = {Press("cmyk", {.gain = 0.18, .paper = paper, .density = 1.15}), Scatter::none};
     ASSERT_EQ(next->SetLinearizationCurves(PrintChart(press, curves), {}, false), 0);
     EXPECT_THAT(GetStatus(*next), Each(Status::InTolerance));
   }
@@ -160,7 +161,7 @@ TEST_F(Linearisation, PassesOverOneMisreadPatchAndRefusesMisreadParts) {
          for (int ink = 0; ink < 4; ++ink) labs[ink * kRamp] = {100, 0, 0};
        },
        "relative to the paper", -1}};
-  const auto right = Measure(Press("cmyk", {.gain = 0.2}), ramps, {.noise = 0.3});
+  const auto right = Measure(Press("cmyk", {.gain = 0.2}), ramps, {.scatter = Scatter::usual});
   const auto wanted = MakeRefinement();
   ASSERT_EQ(wanted->SetLinearizationCurves(TCgats(right), {}, false), 0);
   for (const auto& [name, misread, told, answer] : cases) {
@@ -204,7 +205,7 @@ TEST_F(Linearisation, RefusesFractionsOfInk) {
 TEST_F(Linearisation, LeavesSolidsSolid) {
   const Press::Settings coated{.gain = 0.2}, newsprint{.gain = 0.22, .paper = 0.72, .density = 0.55};
   for (const auto& settings : {coated, newsprint}) {
-    MeasuredPrint press(Press("cmyk", settings), 0.3);
+    MeasuredPrint press(Press("cmyk", settings), Scatter::usual);
     const auto refinement = MakeRefinement(kProcess, true);
     ASSERT_EQ(refinement->SetLinearizationCurves(PrintChart(press), {}, false), 0);
     for (const auto& curve : refinement->GetTones().curves) EXPECT_EQ(curve.back(), 100) << settings.paper;
@@ -348,7 +349,7 @@ TEST(InkRamps, AreJudged) {
 }
 
 TEST_F(Linearisation, WorksWithoutAProcess) {
-  MeasuredPrint press(Press("cmyk"), 0);
+  MeasuredPrint press(Press("cmyk"), Scatter::none);
   const TCgats chart = PrintChart(press);
   TProcRefinement refinement(opened_->Get(), {.inks = 4, .toneTargets = {{10, 20}}});
   const ToneCorrection& tones = refinement.GetTones();
@@ -375,7 +376,7 @@ TEST_F(Linearisation, WorksWithoutAProcess) {
 
 // Colours that were refined, too, don't count.
 TEST_F(Linearisation, IsPrintedAlone) {
-  MeasuredPrint press(Press("cmyk", {.gain = 0.18, .density = 1.15}), 0);
+  MeasuredPrint press(Press("cmyk", {.gain = 0.18, .density = 1.15}), Scatter::none);
   TProcRefinement refinement(opened_->Get(), {.inks = 4, .inkSet = TQor::InkSet::CMYK, .isGlobal = false});
   refinement.InitForProfile(kProcess, false, {}, {});
   const std::vector<std::uint8_t> colour{102, 0, 0, 0};

@@ -23,7 +23,7 @@ class MeasuredSheets : public testing::Test {
  protected:
   // Printed by one press, and expected from the profile of coated paper.
   JudgedPatches Judge(const Patches& chart, const Press& press, const Reading& read = {}) const {
-    MeasuredPrint print(press, 0.5);
+    MeasuredPrint print(press, Scatter::usual);
     std::vector<TRefinementPair> pairs;
     std::vector<LabColour> sheet;
     for (const auto& patch : chart) {
@@ -39,8 +39,9 @@ class MeasuredSheets : public testing::Test {
     return corrector_->RefineTogether(pairs, 0);
   }
 
- private:
   const std::shared_ptr<TQorLibrary> opened_ = TQor_Init(SampleLibrary().string());
+
+ private:
   const std::unique_ptr<const PairCorrector> corrector_ =
       PairCorrector::Make({.process = opened_->Get()->GetProcFac()->MakeProc("ISOCoated_v2_eci.icc")});
 };
@@ -89,13 +90,20 @@ TEST_F(MeasuredSheets, AreRefusedWhenTheyCannotBeThePrint) {
 }
 
 TEST_F(MeasuredSheets, MayHoldAFewMisreadPatches) {
-  const std::vector<int> misread{20, 57, 103};
+  const std::vector<int> misread{20, 58, 103};
   const JudgedPatches judged = Judge(
-      ScatteredChart("cmyk", 118), Press("cmyk", {.gain = 0.15}), [&](std::size_t i, std::size_t count) {
+      ScatteredChart("cmyk", 150), Press("cmyk", {.gain = 0.15}), [&](std::size_t i, std::size_t count) {
         return std::ranges::count(misread, static_cast<int>(i)) > 0 ? i + count / 2 : i;
       });
   EXPECT_THAT(judged.fault, IsEmpty());
   EXPECT_THAT(judged.slips, ElementsAreArray(misread));
+}
+
+TEST_F(MeasuredSheets, MayLieOnWhiterPaper) {
+  const auto press = opened_->Get()->GetProcFac()->MakeProc("Uncoated press.icc");
+  const LabColour film{98.5, 0, -1}, relative{99.8, 0.3, -0.2};
+  EXPECT_THAT(TellOtherWhite(*press, White::ofLight, film), IsEmpty());
+  EXPECT_THAT(TellOtherWhite(*press, White::ofLight, relative), HasSubstr("relative to the paper"));
 }
 
 }  // namespace

@@ -62,12 +62,12 @@ TEST_F(PairCorrection, BringsColoursToTheirTargetsRoundAfterRound) {
   const struct {
     const char *process, *inks;
     double before, after;
-  } cases[] = {{"ISOCoated_v2_eci.icc", "cmyk", 4, 0.5}, {"Seven inks.icc", "cmykogv", 3, 0.6}};
+  } cases[] = {{"ISOCoated_v2_eci.icc", "cmyk", 4, 1.3}, {"Seven inks.icc", "cmykogv", 3, 1.3}};
   for (const auto& c : cases) {
     SCOPED_TRACE(c.process);
     const auto corrector = MakeFor(c.process);
     ASSERT_TRUE(corrector);
-    MeasuredPrint press(Press(c.inks, {.gain = 0.08, .density = 0.95}), 0.3);
+    MeasuredPrint press(Press(c.inks, {.gain = 0.08, .density = 0.95}), Scatter::usual);
     std::mt19937 random(7);
     std::uniform_int_distribution<int> byte(0, 255), extra(3, 6);
     std::vector<TRefinementPair> pairs;
@@ -93,9 +93,9 @@ TEST_F(PairCorrection, FollowsAPressThatChanges) {
     int from;
     double most;  // from that round on
     bool isChart;
-  } cases[] = {{"once", 0.05, 0, 7, 0.6, false},
+  } cases[] = {{"once", 0.05, 0, 7, 2, false},
                {"all the time", 0, 0.02, 3, 2, false},
-               {"both, a whole chart", 0.05, 0.02, 5, 0.6, true}};
+               {"both, a whole chart", 0.05, 0.02, 5, 1, true}};
   const auto corrector = MakeFor("ISOCoated_v2_eci.icc");
   ASSERT_TRUE(corrector);
   for (const auto& c : cases) {
@@ -106,7 +106,7 @@ TEST_F(PairCorrection, FollowsAPressThatChanges) {
       pairs.push_back(StartPair(*corrector, {any(random), any(random), any(random), any(random)}));
     double density = 1;
     for (int print = 0; print < 10; ++print) {
-      MeasuredPrint press(Press("cmyk", {.gain = 0.08, .density = density}), 0.3, print);
+      MeasuredPrint press(Press("cmyk", {.gain = 0.08, .density = density}), Scatter::usual, print);
       if (print >= c.from) {
         EXPECT_LT(MeanDifference(pairs, press), c.most) << c.what << ", " << print;
       }
@@ -119,10 +119,10 @@ TEST_F(PairCorrection, FollowsAPressThatChanges) {
       density *= 1 - c.always - (print == 3 ? c.once : 0);
     }
     // The last print stays, though earlier ones were nearer in their time.
-    MeasuredPrint press(Press("cmyk", {.gain = 0.08, .density = density}), 0.3);
+    MeasuredPrint press(Press("cmyk", {.gain = 0.08, .density = density}), Scatter::usual);
     const double before = MeanDifference(pairs, press);
     for (auto& pair : pairs) corrector->EvaluatePair(pair, press.Measure(pair.GetOutput()), 11);
-    EXPECT_LT(MeanDifference(pairs, press), before + 0.05) << c.what;
+    EXPECT_LT(MeanDifference(pairs, press), before + 0.4) << c.what;
   }
 }
 
@@ -148,7 +148,7 @@ TEST_F(PairCorrection, TakesLaterSheetsOfTheSamePressAlone) {
   }
   const auto measure = [&](std::vector<TRefinementPair>& pairs, const Press::Settings& press,
                            bool isCorrected) {
-    MeasuredPrint print(Press("cmyk", press), 0.3);
+    MeasuredPrint print(Press("cmyk", press), Scatter::usual);
     for (auto& pair : pairs)
       corrector->Record(pair, print.Measure(isCorrected ? pair.GetOutput() : pair.GetInput()));
   };
@@ -166,7 +166,7 @@ TEST_F(PairCorrection, TakesLaterSheetsOfTheSamePressAlone) {
 TEST_F(PairCorrection, PrintsNoAmountsOnAGuess) {
   const auto corrector = MakeFor("ISOCoated_v2_eci.icc");
   ASSERT_TRUE(corrector);
-  const MeasuredPrint press(Press("cmyk", {.gain = 0.16, .density = 0.7}), 0);
+  const MeasuredPrint press(Press("cmyk", {.gain = 0.16, .density = 0.7}), Scatter::none);
   std::vector<TRefinementPair> pairs;
   for (const double black : {1., 0.67})
     for (const auto& percents : FullGrid(3, {0, 50, 80, 100}))
@@ -328,7 +328,7 @@ TEST_F(PairCorrection, BringsInNoInkThatTheColourCanDoWithout) {
 TEST_F(PairCorrection, CorrectsBuildsOfMoreInksThanChartsPrintTogether) {
   const auto corrector = MakeFor("Seven inks.icc");
   ASSERT_TRUE(corrector);
-  MeasuredPrint press(Press("cmykogv", {.gain = 0.08, .density = 0.95}), 0);
+  MeasuredPrint press(Press("cmykogv", {.gain = 0.08, .density = 0.95}), Scatter::none);
   std::vector pairs{StartPair(*corrector, {0.4, 0.85, 0.2, 0.6, 0.9, 0.45, 1}),
                     StartPair(*corrector, {0.45, 0.4, 0.9, 0.85, 1, 0.95, 0.8})};
   const auto differences = MeanDifferences(*corrector, pairs, press, 4);

@@ -26,12 +26,11 @@ LabColour PrintPress(std::span<const double> amounts, double density) {
   return lab;
 }
 
-// A tenth of the noise remains, also when the press loses some of its density after each print.
+// A fifth of the scatter remains, also when the press loses some of its density after each print.
 TEST(PressModel, TellsWhatAPressPrintsNext) {
-  constexpr double kNoise = 0.3;
   std::mt19937 random(1);
   std::uniform_real_distribution<> any(0, 1);
-  std::normal_distribution<> deviation(0, kNoise);
+  Scatter scatter(Scatter::usual);
   // Nobody has measured more than solid inks.
   const auto process = [](std::span<const double> amounts) {
     return PrintProcess(std::array{std::min(amounts[0], 1.0), std::min(amounts[1], 1.0)});
@@ -43,9 +42,8 @@ TEST(PressModel, TellsWhatAPressPrintsNext) {
     for (auto& print : prints) {
       for (int patch = 0; patch < 300; ++patch) {
         const std::vector<double> amounts{any(random), any(random)};
-        LabColour lab = PrintPress(amounts, density);
-        for (double& value : lab) value += deviation(random);
-        print.push_back(PressModel::Patch{amounts, lab});
+        print.push_back(
+            PressModel::Patch{amounts, scatter.Read(PrintPress(scatter.Print(amounts), density))});
       }
       print[0]->measured = {0, 0, 0};  // a slip
       print[1].reset();                // nobody measured it
@@ -58,7 +56,7 @@ TEST(PressModel, TellsWhatAPressPrintsNext) {
       const std::vector<double> amounts{any(random), any(random)};
       sum += Distance(press.Predict(amounts).value(), PrintPress(amounts, density));
     }
-    EXPECT_LT(sum / kColours, kNoise / 2) << loss;
+    EXPECT_LT(sum / kColours, 0.3) << loss;
   }
 }
 

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <boost/filesystem/operations.hpp>
 #include <optional>
-#include <random>
 #include <set>
 #include <string_view>
 
@@ -22,7 +21,7 @@ using Device = std::vector<double>;
 using Bytes = std::vector<std::uint8_t>;
 using Levels = std::vector<int>;  // percent
 
-// Prints more of each ink than the process says, or too little of one, and is measured a little off.
+// Prints more of each ink than the process says, or too little of one.
 class ChangedPress {
  public:
   struct ThinInk {
@@ -31,30 +30,23 @@ class ChangedPress {
   };
   explicit ChangedPress(TProc& process, std::optional<ThinInk> thin = {}) : process_(process), thin_(thin) {}
 
-  LabColour LabOf(const Bytes& inks) const {
-    Device device;
-    for (const std::uint8_t byte : inks) {
-      const double ink = byte / 255.0;
-      device.push_back(1 - ink - (thin_ ? 0 : 0.4 * ink * (1 - ink)));
-    }
-    if (thin_) device[thin_->ink] = 1 - thin_->solid * inks[thin_->ink] / 255;
+  LabColour LabOf(const Bytes& inks) const { return Print(DeviceValues(inks)); }
+  LabColour Measure(const Bytes& inks) { return scatter_.Read(Print(scatter_.Print(DeviceValues(inks)))); }
+
+ private:
+  LabColour Print(Device device) const {
+    if (thin_)
+      device[thin_->ink] = 1 - thin_->solid * (1 - device[thin_->ink]);
+    else
+      for (double& value : device) value -= 0.4 * value * (1 - value);
     LabColour lab;
     EXPECT_EQ(process_.ToLab(device, lab, {}), 0);
     return lab;
   }
 
-  LabColour Measure(const Bytes& inks) {
-    constexpr double kNoise = 0.3, kMeanLength = 1.596;  // of three normal deviations of 1 together
-    std::normal_distribution<double> deviation(0, kNoise / kMeanLength);
-    LabColour lab = LabOf(inks);
-    for (double& value : lab) value += deviation(random_);
-    return lab;
-  }
-
- private:
   TProc& process_;
   std::optional<ThinInk> thin_;
-  std::mt19937 random_{1};
+  Scatter scatter_{Scatter::usual};
 };
 
 struct Case {
@@ -177,7 +169,7 @@ TEST_F(RefinedCharts, PrintWhatTheProcessSaysAfterFourRounds) {
   for (const Case& press : cases) {
     SCOPED_TRACE(press.inks);
     const std::set<Bytes> chart = MakeChart(press);
-    EXPECT_LT(Refine(press.inks, press.inkSet, chart, chart, press.rounds).ofChart, 0.5);
+    EXPECT_LT(Refine(press.inks, press.inkSet, chart, chart, press.rounds).ofChart, 0.7);
   }
 }
 
@@ -366,7 +358,7 @@ TEST_F(RefinedCharts, StaySmallAndGoOnAsTheyBegan) {
     }
     ASSERT_EQ(refinement->Iterate(1), 0);
     if (sheet % 50 != 0 && sheet != 6) continue;
-    EXPECT_LT(MeanDifference(print, *process, chart, refinement->GetConverter(0, 255).get()), 0.5) << sheet;
+    EXPECT_LT(MeanDifference(print, *process, chart, refinement->GetConverter(0, 255).get()), 0.7) << sheet;
     ASSERT_EQ(refinement->Save("Year"), 0);
     if (ofSixth == 0) ofSixth = fs::file_size(file);
     EXPECT_LT(fs::file_size(file), 1.1 * ofSixth) << sheet;

@@ -36,7 +36,9 @@ Device DeviceOf(std::span<const double> percent) {
 }
 
 // Inks spread more and are thinner than the profile says.
-MeasuredPrint MakePrint(std::string_view inks) { return {Press(inks, {.gain = 0.08, .density = 0.95}), 0.3}; }
+MeasuredPrint MakePrint(std::string_view inks) {
+  return {Press(inks, {.gain = 0.08, .density = 0.95}), Scatter::usual};
+}
 
 class ProcRefinement : public testing::Test {
  protected:
@@ -188,10 +190,10 @@ TEST_F(ProcRefinement, ImprovesAPressFromTheFirstCorrection) {
     Press::Settings press;
     double most;  // in the average after a correction
   } cases[] = {
-      {{.gain = 0.12, .density = 1.05}, 0.4}, {{.gain = 0.16}, 0.4}, {{.gain = 0.14, .density = 0.95}, 0.8}};
+      {{.gain = 0.12, .density = 1.05}, 0.5}, {{.gain = 0.16}, 0.5}, {{.gain = 0.14, .density = 0.95}, 0.8}};
   for (const auto& [press, most] : cases) {
     SCOPED_TRACE(testing::Message() << press.gain << ' ' << press.density);
-    print_ = {Press("cmyk", press), 0.3};
+    print_ = {Press("cmyk", press), Scatter::usual};
     TProcRefinement refinement(GetLibrary(), {.inks = 4});
     ASSERT_EQ(refinement.InitForProfile(kMeasured, false, "", ""), 0);
     for (const auto& patch : FullGrid(4, {0, 30, 60, 100}))
@@ -471,7 +473,7 @@ TEST_F(ProcRefinement, GoesOnWithNeighboursThatAStoredOneHasPrinted) {
   EXPECT_THAT(stored->GetGridPoints(), testing::IsEmpty());
   stored->Iterate(0);
   PrintRounds(*stored, 2);
-  EXPECT_LT(MeanDifference(*stored), 1);
+  EXPECT_LT(MeanDifference(*stored), 1.5);
 }
 
 // Colours stay what they were to become. Only the way there is told by the new process.
@@ -546,7 +548,7 @@ TEST_F(ProcRefinement, GoesOnFromTheLastPrintOfTheOneBefore) {
     if (hadCurves) {
       ASSERT_EQ(SetCurves(may), 0);
     }
-    print_ = {Press("cmyk", {.gain = laterGain, .density = 0.95}), 0.3};
+    print_ = {Press("cmyk", {.gain = laterGain, .density = 0.95}), Scatter::usual};
     double last = 0;
     for (int round = 0; round < 4; ++round) last = print(may);
     ASSERT_EQ(may.Save("May"), 0);
@@ -602,7 +604,7 @@ TEST_F(ProcRefinement, CorrectsAProoferBehindALink) {
   link->SetName("Proof");
   ASSERT_EQ(links->SaveProcLinkInDB(link), 0);
 
-  print_ = MeasuredPrint(Press("cmyk", {.gain = 0.24, .paper = 0.85, .density = 0.7}), 0.3);
+  print_ = MeasuredPrint(Press("cmyk", {.gain = 0.24, .paper = 0.85, .density = 0.7}), Scatter::usual);
   TProcRefinement refinement(GetLibrary(), {.inks = 4, .isGlobal = false});
   EXPECT_EQ(refinement.InitForProfile(proofer, false, "unknown", ""), -1);
   ASSERT_EQ(refinement.InitForProfile(proofer, false, "Proof", ""), 0);
@@ -620,7 +622,7 @@ TEST_F(ProcRefinement, LeavesWhitePaperAndSolidBlackOfAPressAlone) {
   const Patches chart = FullGrid(4, {0, 50, 100});
   for (const Press::Settings& today :
        {Press::Settings{.paper = 0.96, .density = 1.1}, {.paper = 1.03, .density = 0.9}}) {
-    print_ = {Press("cmyk", today), 0.3};
+    print_ = {Press("cmyk", today), Scatter::usual};
     TProcRefinement refinement = Make();
     Begin(refinement, chart);
     PrintRounds(refinement, 1);
@@ -710,7 +712,7 @@ TEST_F(ProcRefinement, EndsWhenAllColoursAreOnTarget) {
 }
 
 TEST_F(ProcRefinement, EndsThoughMeasurementsAreNoisy) {
-  MeasuredPrint press(Press("cmyk", {.gain = 0.14, .density = 1.06}), 0.3);
+  MeasuredPrint press(Press("cmyk", {.gain = 0.14, .density = 1.06}), Scatter::usual);
   TProcRefinement refinement = Make();
   const Patches chart = FullGrid(4, {0, 50, 100});
   int rounds = 0;

@@ -65,7 +65,7 @@ class RefinedPress : public testing::Test {
   }
 
   const StrategyLibrary library_;
-  MeasuredPrint print_{Press("cmyk", {.gain = 0.08, .density = 0.95}), 0.3};
+  MeasuredPrint print_{Press("cmyk", {.gain = 0.08, .density = 0.95}), Scatter::usual};
 };
 
 TEST_F(RefinedPress, PrintsWhatItsProfilePromises) {

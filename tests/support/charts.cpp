@@ -52,19 +52,14 @@ void RepeatSome(Patches& patches) {
   for (std::size_t i = 0, count = patches.size(); i < count; i += 97) patches.push_back(patches[i]);
 }
 
-void AddNoise(std::vector<double>& lab, double noise, std::mt19937& random) {
-  std::normal_distribution<double> normal(0, noise / std::sqrt(3));
-  for (double& value : lab) value += normal(random);
-}
-
 // The short, the middle and the long waves are each too light or too dark.
-void AddNoiseToSpectrum(std::vector<double>& spectrum, double noise, std::mt19937& random) {
-  constexpr double kFactorOfOne = 1 / 55.;  // shifts the Lab of a light grey by about 1
-  std::normal_distribution<double> normal(0, noise * kFactorOfOne);
-  const double ends[] = {normal(random), normal(random), normal(random)};
+void ReadSpectrum(std::vector<double>& spectrum, Scatter& scatter) {
+  constexpr double kFactorOfOne = 1 / 32.;  // shifts the Lab of a light grey by about 1
+  const auto ends = scatter.Read(std::array<double, 3>{});
   for (std::size_t i = 0; i < spectrum.size(); ++i) {
     const double place = 2.0 * i / (spectrum.size() - 1);
-    spectrum[i] *= 1 + std::lerp(ends[place >= 1], ends[place >= 1 ? 2 : 1], place - (place >= 1));
+    spectrum[i] *=
+        1 + kFactorOfOne * std::lerp(ends[place >= 1], ends[place >= 1 ? 2 : 1], place - (place >= 1));
   }
 }
 
@@ -201,22 +196,22 @@ Patches FullGrid(int inks, const std::vector<double>& values) {
 }
 
 TCgats::Lists Measure(const Press& press, const Patches& patches, const Measuring& measuring) {
-  std::mt19937 random(measuring.seed);
+  Scatter scatter(measuring.scatter, measuring.seed);
   TCgats::Lists lists{.device = patches};
   for (int i = 0; i < measuring.wavelengths; ++i)
     lists.wavelengths.push_back((measuring.wavelengths == 31 ? 400 : 380) + 10 * i);
   for (const auto& patch : patches) {
     std::vector<double> device;
     for (const double percent : patch) device.push_back(1 - percent / 100);
+    device = scatter.Print(device);
     if (measuring.wavelengths == 0) {
-      const auto lab = press.Lab(device);
+      const auto lab = scatter.Read(press.Lab(device));
       lists.lab.emplace_back(lab.begin(), lab.end());
-      if (measuring.noise > 0) AddNoise(lists.lab.back(), measuring.noise, random);
     } else {
       const auto all = press.Print(device);
       const auto first = all.begin() + (measuring.wavelengths == 31 ? 2 : 0);
       lists.spectra.emplace_back(first, first + measuring.wavelengths);
-      if (measuring.noise > 0) AddNoiseToSpectrum(lists.spectra.back(), measuring.noise, random);
+      ReadSpectrum(lists.spectra.back(), scatter);
     }
   }
   return lists;

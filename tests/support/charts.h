@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "platform/colour/tcgats.h"
+#include "support/measuring.h"
 #include "support/press.h"
 
 // Charts as they come from a measuring device: patches printed on the synthetic press.
@@ -36,7 +37,7 @@ Patches FullGrid(int inks, const std::vector<double>& values);
 
 struct Measuring {
   int wavelengths = 0;  // 31 from 400 nm or 36 from 380 nm; 0 for Lab
-  double noise = 0;     // how far a colour is off, CIE 1976, in the root mean square; for spectra about that
+  Scatter::Amount scatter = Scatter::none;
   unsigned seed = 1;
 };
 TCgats::Lists Measure(const Press& press, const Patches& patches, const Measuring& measuring = {});

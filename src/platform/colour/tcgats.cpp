@@ -234,18 +234,22 @@ void TCgats::SetLabs(std::vector<double> labs) {
   lab_ = {3, std::move(labs)};
 }
 
-void TCgats::AverageRepeats(std::span<const int> slips) {
+std::vector<int> TCgats::AverageRepeats(std::span<const int> slips) {
   std::vector<int> samples(nrSamples_);
   std::iota(samples.begin(), samples.end(), 0);
   const auto isBefore = [this](int a, int b) {
     return std::ranges::lexicographical_compare(GetCoordinates(a), GetCoordinates(b));
   };
   std::ranges::stable_sort(samples, isBefore);
+  std::vector<int> unknown;
   for (auto first = samples.begin(); first != samples.end();) {
     const auto end = std::upper_bound(first, samples.end(), *first, isBefore);
     const auto isSlip = [&](int sample) { return std::ranges::binary_search(slips, sample); };
     auto sound = std::stable_partition(first, end, [&](int sample) { return !isSlip(sample); });
-    if (sound == first) sound = end;
+    if (sound == first) {
+      unknown.insert(unknown.end(), first, end);
+      sound = end;
+    }
     for (Values* const values : {&lab_, &xyz_, &spectra_})
       for (int i = 0; i < values->width; ++i) {
         const auto value = [&](int sample) -> double& {
@@ -257,6 +261,8 @@ void TCgats::AverageRepeats(std::span<const int> slips) {
       }
     first = end;
   }
+  std::ranges::sort(unknown);
+  return unknown;
 }
 
 bool TCgats::HasSameMeasurementsAs(const TCgats& other) const {

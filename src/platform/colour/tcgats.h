@@ -150,8 +150,8 @@ class TCgats {
   void SetSpectrum(int sample, std::span<const double> spectrum) { SetRow(spectra_, sample, spectrum); }
 
   // Each row of a patch that was printed several times gets the mean of them all, but for `slips`, rows in
-  // rising order, which only count where there is no other.
-  void AverageRepeats(std::span<const int> slips = {});
+  // rising order, which only count where there is no other. Answers these, rising.
+  std::vector<int> AverageRepeats(std::span<const int> slips = {});
 
   // Equal device values, Lab, XYZ and spectra. A table read back from its text has the same.
   bool HasSameMeasurementsAs(const TCgats& other) const;
