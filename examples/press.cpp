@@ -4,22 +4,14 @@
 
 #include <algorithm>
 
-namespace {
-
-// How much ink it looks like: beyond the most each part takes away half of what it brought before.
-double ColourFrom(double amount, double most) {
-  return amount > most ? std::max(0.0, most - (amount - most) / 2) : amount;
-}
-
-}  // namespace
-
 std::vector<double> Press::LabsOf(std::vector<double> device, bool relative) const {
   constexpr int kInks = 4;
   for (auto colour = device.begin(); colour != device.end(); colour += kInks) {
     const double total = kInks - colour[0] - colour[1] - colour[2] - colour[3];
-    const double share = total > faults_.mostInk ? ColourFrom(total, faults_.mostInk) / total : 1;
+    // What the paper doesn't take runs, and half as much colour with it.
+    const double share = total > faults_.mostInk ? 1.5 * faults_.mostInk / total - 0.5 : 1;
     for (int ink = 0; ink < kInks; ++ink) {
-      const double amount = share * ColourFrom(1 - colour[ink], faults_.mostOfInk[ink]);
+      const double amount = std::clamp(share * (1 - colour[ink]) / faults_.fullInks[ink], 0.0, 1.0);
       colour[ink] = 1 - amount - 4 * faults_.gain * amount * (1 - amount);
     }
   }

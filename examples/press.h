@@ -12,10 +12,9 @@ class TProc;
 class Press {
  public:
   struct Faults {
-    double gain = 0;  // of the dots, 0 to 0.24
-    // What more ink than that loses colour again: of each one, and of all together.
-    std::array<double, 4> mostOfInk{1, 1, 1, 1};
-    double mostInk = 4;
+    double gain = 0;                             // of the dots, 0 to 0.24
+    std::array<double, 4> fullInks{1, 1, 1, 1};  // more of each brings no colour
+    double mostInk = 4;                          // more of all together takes it away
   };
 
   Press(std::shared_ptr<TProc> profile, const Faults& faults)
