@@ -95,24 +95,23 @@ std::string TellMisread(double error, std::span<const double> distances) {
   constexpr double kOfThisChart = 3;
   constexpr int kPatchesForSlip = 50;
   constexpr int kOfStrip = 4;
-  constexpr double kImpossibleOfStrip = 4.5;  // together
+  constexpr double kMostOfOne = 2.8;  // so that no single slip is a strip
+  constexpr double kImpossibleOfStrip = 4.5;
   if (error > kOfThisChart) return kOfOtherChart;
   const int rows = static_cast<int>(distances.size());
-  std::set<int> slips, strips;
+  bool hasStrip = false;
+  std::set<int> misread;
   for (int first = 0; first < rows; ++first) {
     const int end = std::min(first + kOfStrip, rows);
     double together = 0;
     for (int row = first; row < end; ++row)
-      if (distances[row] <= ScatteredValues::kImpossible) together = std::hypot(together, distances[row]);
-    if (together > kImpossibleOfStrip)
-      for (int row = first; row < end; ++row) strips.insert(row);
-    if (distances[first] <= ScatteredValues::kImpossible) continue;
-    // Two beside each other are seldom misread by chance: so a strip ends.
-    if (slips.contains(first - 1)) strips.insert(first);
-    slips.insert(first);
+      together = std::hypot(together, std::min(distances[row], kMostOfOne));
+    const bool isStrip = together > kImpossibleOfStrip;
+    hasStrip |= isStrip;
+    for (int row = first; row < end; ++row)
+      if (isStrip || distances[row] > ScatteredValues::kImpossible) misread.insert(row);
   }
-  if (strips.empty() && std::ssize(slips) <= std::max(1, rows / kPatchesForSlip)) return {};
-  strips.merge(slips);
-  return TellRows(std::vector(strips.begin(), strips.end())) +
+  if (!hasStrip && std::ssize(misread) <= std::max(1, rows / kPatchesForSlip)) return {};
+  return TellRows(std::vector(misread.begin(), misread.end())) +
          " were misread, for they contradict the patches around. Measure them again.";
 }

@@ -89,7 +89,8 @@ class TProcRefinement : public TQorObj {
   };
   static std::optional<StoredFiles> ReadFiles(const TLibrary& library, const std::string& name,
                                               ReportMissing report = ReportMissing::no);
-  // The names of those that hosts have made for it; of all for an empty name.
+  static std::vector<std::string> ListAll(const TLibrary& library);
+  // The names of those that hosts have made for it; none for an empty name.
   static std::vector<std::string> ListForStrategy(const TLibrary& library, std::string_view strategy);
   // The process that it was made for; null for any press, behind a link, and when the library lacks it.
   static std::shared_ptr<TProc> FindPress(const TLibrary& library, std::string_view name);

@@ -185,15 +185,22 @@ TopicText ReadGeneral(const fs::path& file) {
 
 }  // namespace
 
+std::vector<std::string> TProcRefinement::ListAll(const TLibrary& library) {
+  std::vector<std::string> names;
+  for (const fs::path& file : ListFiles(library.GetPath(kFolder, {}, {}, "w"), kExtension))
+    names.push_back(TQor_DecodeIllegalCharacters(Ostrel::ToUTF8String(file.stem())));
+  return names;
+}
+
 std::vector<std::string> TProcRefinement::ListForStrategy(const TLibrary& library,
                                                           std::string_view strategy) {
-  std::vector<std::string> names;
-  for (const fs::path& file : ListFiles(library.GetPath(kFolder, {}, {}, "w"), kExtension)) {
+  if (strategy.empty()) return {};
+  std::vector<std::string> names = ListAll(library);
+  std::erase_if(names, [&](const std::string& name) {
     std::string ofStrategy;
-    str_search_rdb(ReadGeneral(file), "General", "Strategy", ofStrategy);
-    if (strategy.empty() || EqualsCi(ofStrategy, strategy))
-      names.push_back(TQor_DecodeIllegalCharacters(Ostrel::ToUTF8String(file.stem())));
-  }
+    str_search_rdb(ReadGeneral(StoredRefinement(library, name).GetFile()), "General", "Strategy", ofStrategy);
+    return !EqualsCi(ofStrategy, strategy);
+  });
   return names;
 }
 
@@ -211,8 +218,7 @@ std::optional<TProcRefinement::StoredFiles> TProcRefinement::ReadFiles(const TLi
                                                                        ReportMissing report) {
   auto [refinement, measurements] = StoredRefinement(library, name).Read();
   if (refinement) return StoredFiles{name, *std::move(refinement), std::move(measurements)};
-  if (report == ReportMissing::yes)
-    error_mess_fl(ThereIsNo("refinement", name, ListForStrategy(library, {})));
+  if (report == ReportMissing::yes) error_mess_fl(ThereIsNo("refinement", name, ListAll(library)));
   return std::nullopt;
 }
 

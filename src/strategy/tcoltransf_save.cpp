@@ -183,8 +183,7 @@ std::string TColTransf::GetContentHash() {
 }
 
 std::vector<std::string> TColTransf::ListPressRefinements() const {
-  std::vector<std::string> all;
-  if (!name_.empty()) all = TProcRefinement::ListForStrategy(*GetLibrary(), name_);
+  std::vector<std::string> all = TProcRefinement::ListForStrategy(*GetLibrary(), name_);
   for (const std::string& name : settings_.pressRefinements)
     if (std::ranges::none_of(all, [&](const std::string& known) { return EqualsCi(known, name); }))
       all.push_back(name);

@@ -157,10 +157,10 @@ TEST_F(MeasuredLimits, OneMisreadPatchDecidesNothing) {
   auto sheet = Measure(Press(), patches, {.wavelengths = 36});
   sheet.lab = Measure(Press(), patches, {.scatter = Scatter::usual}).lab;
   const auto right = sheet;
-  const auto misread = [&](std::ptrdiff_t row) {
+  const auto misread = [&](std::ptrdiff_t row, double lightness) {
     sheet = right;
-    std::ranges::fill(sheet.lab[row], 0.0);
-    std::ranges::fill(sheet.spectra[row], 0.0);
+    sheet.lab[row] = {lightness, 0, 0};
+    std::ranges::fill(sheet.spectra[row], lightness / 100);
     return std::make_shared<TCgats>(sheet);
   };
   const auto limit = TQorIL_InkLimitNew(library_, InkSet::CMYK);
@@ -170,7 +170,7 @@ TEST_F(MeasuredLimits, OneMisreadPatchDecidesNothing) {
   };
   const auto half = find(50), solid = find(100);
   ASSERT_LT(solid, std::ssize(patches));
-  ASSERT_EQ(set(misread(half)), 0);
+  ASSERT_EQ(set(misread(half, 0)), 0);
   EXPECT_THAT(TQor_TakeMessages(), HasSubstr("Row " + std::to_string(half + 1)));
   EXPECT_EQ(limit->GetValues().singleLimits, std::vector<double>(4, 1));
   const auto predicted = TQorIL_GetPredictedColorFromSingleInkLimit(limit, {0, 0, 0, 50});
@@ -178,8 +178,8 @@ TEST_F(MeasuredLimits, OneMisreadPatchDecidesNothing) {
               0.01);
 
   // Where the limit may lie there.
-  ASSERT_EQ(set(misread(solid)), -1);
-  EXPECT_THAT(TQor_TakeMessages(), HasSubstr("to " + std::to_string(solid + 1) + " were misread"));
+  ASSERT_EQ(set(misread(solid, 100)), -1);
+  EXPECT_THAT(TQor_TakeMessages(), HasSubstr("Measure again: Row " + std::to_string(solid + 1)));
 
   sheet = right;
   std::ranges::reverse(sheet.lab);
