@@ -124,6 +124,13 @@ const std::vector<Misreading> kMisreadings{
      [](Labs& sheet, Dice& dice) {
        std::ranges::copy(RollStrip(sheet, dice), RollStrip(sheet, dice).begin());
      }},
+    // Each strip of a grid in order may have all of two inks, and the next one only more of a third.
+    {"a plane twice",
+     [](Labs& sheet, Dice& dice) {
+       const auto length = std::lround(std::sqrt(sheet.size()));
+       const auto strip = sheet.begin() + dice.Below(static_cast<int>(sheet.size() / length) - 1) * length;
+       std::copy_n(strip, length, strip + length);
+     }},
     {"strips exchanged",
      [](Labs& sheet, Dice& dice) {
        std::ranges::swap_ranges(RollStrip(sheet, dice), RollStrip(sheet, dice));

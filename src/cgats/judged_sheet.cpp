@@ -3,8 +3,6 @@
 #include <Eigen/Dense>
 #include <algorithm>
 #include <cmath>
-#include <iterator>
-#include <set>
 
 #include "cgats/patch_model.h"
 #include "platform/colour/tcgats.h"
@@ -12,11 +10,9 @@
 namespace {
 
 TCgats ReadFromOtherEnd(const TCgats& table) {
-  std::vector<double> labs;
-  for (int row = table.GetNrSamples(); row-- > 0;)
-    std::ranges::copy(table.GetLab(row), std::back_inserter(labs));
   TCgats turned = table;
-  turned.SetLabs(std::move(labs));
+  const int last = table.GetNrSamples() - 1;
+  for (int row = 0; row <= last; ++row) turned.SetLab(row, table.GetLab(last - row));
   return turned;
 }
 
@@ -72,17 +68,14 @@ std::string FindFault(const TCgats& sheet, const PatchModel& model, const Printe
 
 std::string TellRows(std::span<const int> rows) {
   constexpr std::size_t kMost = 20;
-  std::vector<std::string> parts;
-  for (std::size_t i = 0; i < rows.size(); ++i) {
+  std::string text = rows.size() == 1 ? "Row " : "Rows ";
+  for (std::size_t i = 0, parts = 0; i < rows.size(); ++i, ++parts) {
+    if (parts == kMost) return text + " and others";
     const std::size_t first = i;
     while (i + 1 < rows.size() && rows[i + 1] == rows[i] + 1) ++i;
-    parts.push_back(std::to_string(rows[first] + 1));
-    if (i > first) parts.back() += (i > first + 1 ? " to " : ", ") + std::to_string(rows[i] + 1);
+    text += (parts > 0 ? ", " : "") + std::to_string(rows[first] + 1);
+    if (i > first) text += (i > first + 1 ? " to " : ", ") + std::to_string(rows[i] + 1);
   }
-  std::string text = rows.size() == 1 ? "Row " : "Rows ";
-  for (std::size_t i = 0; i < std::min(parts.size(), kMost); ++i)
-    text.append(i == 0 ? "" : ", ").append(parts[i]);
-  if (parts.size() > kMost) text.append(" and others");
   return text;
 }
 
@@ -94,24 +87,11 @@ std::string TellSlips(std::span<const int> rows) {
 std::string TellMisread(double error, std::span<const double> distances) {
   constexpr double kOfThisChart = 3;
   constexpr int kPatchesForSlip = 50;
-  constexpr int kOfStrip = 4;
-  constexpr double kMostOfOne = 2.8;  // so that no single slip is a strip
-  constexpr double kImpossibleOfStrip = 4.5;
   if (error > kOfThisChart) return kOfOtherChart;
-  const int rows = static_cast<int>(distances.size());
-  bool hasStrip = false;
-  std::set<int> misread;
-  for (int first = 0; first < rows; ++first) {
-    const int end = std::min(first + kOfStrip, rows);
-    double together = 0;
-    for (int row = first; row < end; ++row)
-      together = std::hypot(together, std::min(distances[row], kMostOfOne));
-    const bool isStrip = together > kImpossibleOfStrip;
-    hasStrip |= isStrip;
-    for (int row = first; row < end; ++row)
-      if (isStrip || distances[row] > ScatteredValues::kImpossible) misread.insert(row);
-  }
-  if (!hasStrip && std::ssize(misread) <= std::max(1, rows / kPatchesForSlip)) return {};
-  return TellRows(std::vector(misread.begin(), misread.end())) +
-         " were misread, for they contradict the patches around. Measure them again.";
+  std::vector<int> misread;
+  for (int row = 0; row < std::ssize(distances); ++row)
+    if (distances[row] > ScatteredValues::kImpossible) misread.push_back(row);
+  const bool hasStrip = std::ranges::count(distances, INFINITY) > 0;
+  if (!hasStrip && misread.size() <= std::max<std::size_t>(1, distances.size() / kPatchesForSlip)) return {};
+  return TellRows(misread) + " were misread, for they contradict the patches around. Measure them again.";
 }

@@ -457,7 +457,8 @@ TEST_F(Charts, TellWhatATableLacks) {
 // A misread solid, too, is told by its neighbours, and nobody measures more again than was misread.
 TEST_F(Charts, TellWhatWasMisread) {
   using Labs = std::vector<std::vector<double>>;
-  const Patches grid = FullGrid(4, {0, 50, 100}), fine = Shuffled(FullGrid(4, {0, 30, 65, 100}));
+  const Patches grid = FullGrid(4, {0, 50, 100}), fine = Shuffled(FullGrid(4, {0, 30, 65, 100})),
+                planes = FullGrid(4, {0, 20, 40, 70, 100});
   Patches twice = grid;
   twice.insert(twice.end(), grid.begin(), grid.end());
   const auto solid = std::ranges::find(grid, std::vector<double>{0, 0, 100, 0}) - grid.begin(),
@@ -476,12 +477,12 @@ TEST_F(Charts, TellWhatWasMisread) {
        fine,
        [](Labs& labs) { std::reverse(labs.begin() + 100, labs.begin() + 120); },
        {},
-       "Rows 100"},
+       "Rows 101 to 120 were"},
       {"a strip of a few patches, backwards",
        grid,
        [](Labs& labs) { std::reverse(labs.begin() + 6, labs.begin() + 12); },
        {},
-       "Rows 6"},
+       "Rows 7 to 12 were"},
       {"strips exchanged",
        grid,
        [](Labs& labs) { std::swap_ranges(labs.begin() + 12, labs.begin() + 18, labs.begin() + 66); },
@@ -491,7 +492,12 @@ TEST_F(Charts, TellWhatWasMisread) {
        grid,
        [](Labs& labs) { std::copy_n(labs.begin() + 12, 6, labs.begin() + 42); },
        {},
-       "Rows 42"},
+       "Rows 43 to 48 were"},
+      {"all of two inks twice",
+       planes,
+       [](Labs& labs) { std::copy_n(labs.begin() + 75, 25, labs.begin() + 100); },
+       {},
+       "Rows 101 to 125 were"},
       {"one of two measurements",
        twice,
        [](Labs& labs) {

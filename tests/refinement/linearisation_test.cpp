@@ -148,7 +148,7 @@ TEST_F(Linearisation, PassesOverOneMisreadPatchAndRefusesMisreadParts) {
        "Row 154 contradicts", 0},
       {"turned", [](Labs& labs) { std::ranges::reverse(labs); }, "from its other end", -1},
       {"black from its other end", [](Labs& labs) { std::reverse(labs.begin() + kBlack, labs.end()); },
-       "Rows 153 to", -1},
+       "Rows 154 to", -1},
       {"exchanged",
        [](Labs& labs) { std::swap_ranges(labs.begin(), labs.begin() + kRamp, labs.begin() + kRamp); },
        "Cyan measures as Magenta", -1},

@@ -2,9 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
-#include <iterator>
 #include <numeric>
-#include <ranges>
 
 #include "platform/parallel/parallel_for.h"
 
@@ -13,11 +11,18 @@ namespace {
 using Eigen::MatrixXd;
 using Eigen::VectorXd;
 
-// How much values bend that are told by few points, and that many show to bend more.
+// How much values bend: hardly, when points are judged, or strips would seem possible.
 constexpr double kSmooth = 0.15, kBent = 0.3;
 
-// How alike two points are: the product over all dimensions of 1 for what is constant, of what grows evenly,
-// and of what bends (the covariance of an integrated random walk).
+// The covariance of an integrated random walk.
+template <class Values>
+auto Bend(const Values& x, double y) {
+  const auto least = x.min(y);
+  return least.square() * (x.max(y) * (1 / 2.) - least * (1 / 6.));
+}
+
+// How alike two points are: the product over all dimensions of the sum of 1 for what is constant, of what
+// grows evenly, and of what bends.
 MatrixXd Compare(const Eigen::Ref<const MatrixXd>& a, const Eigen::Ref<const MatrixXd>& b, double bending) {
   constexpr double kGrowing = 0.5;
   const MatrixXd byDimension = a.transpose();
@@ -29,11 +34,8 @@ MatrixXd Compare(const Eigen::Ref<const MatrixXd>& a, const Eigen::Ref<const Mat
     while (j > 0 && d < b.rows() && b(d, j) == b(d, j - 1)) ++d;
     for (; d < b.rows(); ++d) {
       const auto x = byDimension.col(d).array();
-      const double y = b(d, j);
-      const auto least = x.min(y);
       products.col(d + 1).array() =
-          products.col(d).array() *
-          (1 + kGrowing * x * y + bending * least.square() * (x.max(y) * (1 / 2.) - least * (1 / 6.)));
+          products.col(d).array() * (1 + kGrowing * b(d, j) * x + bending * Bend(x, b(d, j)));
     }
     alike.col(j) = products.rightCols<1>();
   }
@@ -44,15 +46,14 @@ MatrixXd Compare(const Eigen::Ref<const MatrixXd>& a, const Eigen::Ref<const Mat
 // them at once, as the first dots of a press do.
 MatrixXd CompareToJudge(const MatrixXd& points) {
   constexpr double kTurnsFrom = 0.7, kTurning = 1.5, kAtOnce = 0.0012;
-  MatrixXd alike = Compare(points, points, kSmooth);
-  for (const auto dimension : points.rowwise()) {
+  constexpr double kTogether = 3.5;  // are as one that is full
+  MatrixXd dimensions(points.rows() + 1, points.cols());
+  dimensions << points, points.colwise().sum() / kTogether;
+  const MatrixXd areThere = (points.array() > 0).cast<double>();
+  MatrixXd alike = Compare(points, points, kSmooth) + kAtOnce * areThere.transpose() * areThere;
+  for (const auto dimension : dimensions.rowwise()) {
     const Eigen::ArrayXd x = (dimension.transpose().array() - kTurnsFrom).max(0);
-    const Eigen::ArrayXd isThere = (dimension.transpose().array() > 0).cast<double>();
-    for (Eigen::Index j = 0; j < x.size(); ++j) {
-      const auto least = x.min(x[j]);
-      alike.col(j).array() += kTurning * least.square() * (x.max(x[j]) * (1 / 2.) - least * (1 / 6.)) +
-                              kAtOnce * isThere[j] * isThere;
-    }
+    for (Eigen::Index j = 0; j < x.size(); ++j) alike.col(j).array() += kTurning * Bend(x, x[j]);
   }
   return alike;
 }
@@ -69,22 +70,28 @@ Eigen::LLT<MatrixXd> Solve(MatrixXd alike, const VectorXd& noise) {
   return Eigen::LLT<MatrixXd>(alike);
 }
 
-// The diagonal of the inverse.
-VectorXd GetPrecisions(const Eigen::LLT<MatrixXd>& solver) {
-  constexpr int kTogether = 64;
-  const int count = static_cast<int>(solver.cols());
-  VectorXd precisions(count);
-  const auto invert = [&](int first, int end) {
-    for (int begin = first * kTogether; begin < std::min(end * kTogether, count); begin += kTogether) {
-      const int left = count - begin;
-      MatrixXd inverse = MatrixXd::Identity(left, std::min(left, kTogether));
-      solver.matrixLLT().bottomRightCorner(left, left).triangularView<Eigen::Lower>().solveInPlace(inverse);
-      precisions.segment(begin, inverse.cols()) = inverse.colwise().squaredNorm();
-    }
+// Hands out some columns at a time: the first of them, and how many.
+template <class Work>
+void ForColumns(Eigen::Index count, const Work& work) {
+  constexpr Eigen::Index kTogether = 64;
+  const auto blocks = [&](int first, int end) {
+    for (Eigen::Index begin = first * kTogether; begin < std::min(end * kTogether, count); begin += kTogether)
+      work(begin, std::min(kTogether, count - begin));
     return 0;
   };
-  TQor::ParallelFor(invert, (count + kTogether - 1) / kTogether, 1);
-  return precisions;
+  TQor::ParallelFor(blocks, static_cast<int>(count + kTogether - 1) / kTogether, 1);
+}
+
+MatrixXd Invert(const Eigen::LLT<MatrixXd>& solver) {
+  MatrixXd inverse = MatrixXd::Identity(solver.rows(), solver.cols());
+  ForColumns(inverse.cols(), [&](Eigen::Index begin, Eigen::Index count) {
+    const Eigen::Index left = inverse.rows() - begin;
+    auto columns = inverse.middleCols(begin, count);
+    auto notZero = columns.bottomRows(left);
+    solver.matrixLLT().bottomRightCorner(left, left).triangularView<Eigen::Lower>().solveInPlace(notZero);
+    solver.matrixU().solveInPlace(columns);
+  });
+  return inverse;
 }
 
 // Of many points those that lie farthest from each other, whatever order they come in.
@@ -100,39 +107,28 @@ std::vector<int> ChoosePoints(const MatrixXd& points, int most) {
     distances.maxCoeff(&next);
     chosen.push_back(order[next]);
     distances = distances.cwiseMin((sorted.colwise() - sorted.col(next)).colwise().squaredNorm().transpose());
+    distances[next] = -1;  // behind those that repeat it
   }
   std::ranges::sort(chosen);
   return chosen;
 }
 
-// What tells points best that are left out: how much values bend, and how much less than their neighbours
-// single points count.
-struct Fit {
-  double bending, noise;
-};
-
-Fit FindFit(const MatrixXd& points, const MatrixXd& values, double leastNoise) {
-  constexpr int kEnoughPoints = 500;
-  constexpr int kSteps = 7;
+// How much less than their neighbours single points count, for these to tell best those that are left out.
+double FindNoise(const MatrixXd& points, const MatrixXd& values, double least) {
+  constexpr int kEnoughPoints = 500, kSteps = 7;
   const std::vector<int> chosen = ChoosePoints(points, kEnoughPoints);
   const MatrixXd at = points(Eigen::all, chosen), known = values(chosen, Eigen::all);
-  Fit best{kSmooth, leastNoise};
-  double leastError = INFINITY;
-  for (const double bending : {kSmooth, kBent}) {
-    const MatrixXd alike = Compare(at, at, bending);
-    double before = INFINITY;
-    for (int step = 0; step < kSteps; ++step) {
-      const double noise = leastNoise * std::pow(10, step);
-      const auto solver = Solve(alike, GetNoise(at, noise));
-      const double error = solver.solve(known).rowwise().norm().cwiseQuotient(GetPrecisions(solver)).sum();
-      if (error >= before) break;
-      before = error;
-      if (error >= leastError) continue;
-      best = {bending, noise};
-      leastError = error;
-    }
+  const MatrixXd alike = Compare(at, at, kBent);
+  double before = INFINITY, noise = least;
+  for (int step = 0; step < kSteps; ++step) {
+    const double tried = least * std::pow(10, step);
+    const MatrixXd inverse = Invert(Solve(alike, GetNoise(at, tried)));
+    const double error = (inverse * known).rowwise().norm().cwiseQuotient(inverse.diagonal()).sum();
+    if (error >= before) break;
+    before = error;
+    noise = tried;
   }
-  return best;
+  return noise;
 }
 
 // The same for points whose amounts vary, too: none is printed twice alike, which shows where values change
@@ -155,41 +151,65 @@ VectorXd GetScatter(const MatrixXd& points, const MatrixXd& values, double noise
   return scatter;
 }
 
-// How far points lie from what the others tell, in standard deviations.
-struct Judgement {
-  VectorXd distances;
-  double most;   // what three quarters of them stay below
-  double usual;  // standard deviation
+// How well points tell each other, without those that were left out.
+struct Agreement {
+  MatrixXd inverse, weights;
+  VectorXd ofLeftOut;  // how far they lay off
+
+  VectorXd GetDistances() const {
+    return weights.rowwise().norm().cwiseQuotient(inverse.diagonal().cwiseSqrt());
+  }
+  bool HasEnough() const { return (ofLeftOut.array() > 0).count() < ofLeftOut.size() / 4; }
+  void LeaveOut(Eigen::Index first, Eigen::Index count, double distance) {
+    const MatrixXd columns = inverse.middleCols(first, count);
+    const Eigen::LLT<MatrixXd> own(columns.middleRows(first, count));
+    weights -= columns * own.solve(weights.middleRows(first, count));
+    inverse.noalias() -= columns * own.solve(columns.transpose());
+    weights.middleRows(first, count).setZero();
+    inverse.diagonal().segment(first, count).setOnes();
+    ofLeftOut.segment(first, count).setConstant(distance);
+  }
 };
 
 // The worst points make their neighbours look wrong, too, and are left out one by one.
-Judgement Judge(const MatrixXd& alike, const MatrixXd& values, const VectorXd& scatter) {
-  const Eigen::Index count = alike.cols();
-  const auto solver = Solve(alike, scatter);
-  MatrixXd weights = solver.solve(values);
-  VectorXd precisions = GetPrecisions(solver), ofSlips = VectorXd::Zero(count), distances;
-  const double usual = std::sqrt(1 / precisions.mean());
-  std::vector<VectorXd> columns;  // of the inverse, without the slips before
-  for (;;) {
-    distances = weights.rowwise().norm().cwiseQuotient(precisions.cwiseSqrt());
+Agreement LeaveOutSlips(const MatrixXd& alike, const MatrixXd& values, const VectorXd& scatter) {
+  Agreement agreement{Invert(Solve(alike, scatter)), {}, VectorXd::Zero(values.rows())};
+  agreement.weights = agreement.inverse * values;
+  while (agreement.HasEnough()) {
     Eigen::Index worst;
-    const double most = distances.maxCoeff(&worst);
-    if (most <= ScatteredValues::kImpossible || std::ssize(columns) >= count / 4) break;
-    ofSlips[worst] = most;
-    VectorXd column = solver.solve(VectorXd::Unit(count, worst));
-    for (const VectorXd& before : columns) column -= before[worst] * before;
-    column /= std::sqrt(column[worst]);
-    weights -= column * (weights.row(worst) / column[worst]).eval();
-    precisions -= column.cwiseAbs2();
-    weights.row(worst).setZero();
-    precisions[worst] = 1;
-    columns.push_back(std::move(column));
+    const double distance = agreement.GetDistances().maxCoeff(&worst);
+    if (!(distance > ScatteredValues::kImpossible)) break;  // also for what is no number
+    agreement.LeaveOut(worst, 1, distance);
   }
-  distances = distances.cwiseMax(ofSlips);
-  VectorXd sorted = distances;
-  const auto most = sorted.begin() + (3 * count - 1) / 4;
-  std::nth_element(sorted.begin(), most, sorted.end());
-  return {std::move(distances), *most, usual};
+  return agreement;
+}
+
+// Neighbours may each be possible, but hardly all of them: then they tell each other, and nobody else does.
+void LeaveOutStrips(Agreement& agreement) {
+  constexpr Eigen::Index kLongest = 32;
+  constexpr double kChance = 2;  // by which each may add to the square of their distance
+  constexpr double kOfSlip = 8;  // so much it adds: a single one makes no strip
+  while (agreement.HasEnough()) {
+    const auto distances = agreement.ofLeftOut.array();
+    const VectorXd ofSlips = (distances > 0 && distances < INFINITY).cast<double>() * kOfSlip;
+    Eigen::Index worst = 0, count = 0;
+    double most = ScatteredValues::kImpossible * ScatteredValues::kImpossible - kChance;
+    for (Eigen::Index first = 0; first < ofSlips.size(); ++first) {
+      const Eigen::Index longest = std::min({kLongest, ofSlips.size() / 4, ofSlips.size() - first});
+      const Eigen::LLT<MatrixXd> own(agreement.inverse.block(first, first, longest, longest));
+      const MatrixXd independent = own.matrixL().solve(agreement.weights.middleRows(first, longest));
+      double together = 0;
+      for (Eigen::Index i = 0; i < longest; ++i) {
+        together += independent.row(i).squaredNorm() + ofSlips[first + i] - kChance;
+        if (!(together > most)) continue;
+        most = together;
+        worst = first;
+        count = i + 1;
+      }
+    }
+    if (count == 0) break;
+    agreement.LeaveOut(worst, count, INFINITY);
+  }
 }
 
 }  // namespace
@@ -198,50 +218,45 @@ ScatteredValues::ScatteredValues(int dimensions, std::span<const double> points,
                                  std::span<const double> values, const Reach& reach, int mostPoints) {
   const Eigen::Map<const MatrixXd> all(points.data(), dimensions, std::ssize(points) / dimensions);
   const MatrixXd known = Eigen::Map<const MatrixXd>(values.data(), count, all.cols()).transpose();
-  std::vector<int> chosen = ChoosePoints(all, mostPoints);
-  points_ = all(Eigen::all, chosen);
+  const std::vector<int> judged = ChoosePoints(all, mostPoints);
+  points_ = all(Eigen::all, judged);
   const double variance = std::pow(reach.noise / reach.most, 2), unit = reach.most * std::sqrt(count);
-  const MatrixXd some = known(chosen, Eigen::all) / unit, alike = CompareToJudge(points_);
+  const MatrixXd some = known(judged, Eigen::all) / unit, alike = CompareToJudge(points_);
   const VectorXd scatter = GetScatter(points_, some, variance);
-  Judgement judged = Judge(alike, some, scatter);
-  error_ = judged.most;
-  if (error_ > 1) judged = Judge(alike, some, scatter * error_ * error_);
-  distances_.resize(all.cols());
-  for (std::size_t i = 0; i < chosen.size(); ++i) distances_[chosen[i]] = judged.distances[i];
+  Agreement agreement = LeaveOutSlips(alike, some, scatter);
+  const double usual = std::sqrt(1 / agreement.inverse.diagonal().mean());
+  VectorXd distances = agreement.GetDistances().cwiseMax(agreement.ofLeftOut);
+  const auto most = distances.begin() + (3 * distances.size() - 1) / 4;
+  std::nth_element(distances.begin(), most, distances.end());
+  error_ = *most;
+  if (error_ > 1) agreement = LeaveOutSlips(alike, some, scatter * error_ * error_);
+  LeaveOutStrips(agreement);
+  distances = agreement.GetDistances().cwiseMax(agreement.ofLeftOut);
 
-  std::vector<int> left;
-  std::ranges::set_difference(std::views::iota(0, static_cast<int>(all.cols())), chosen,
-                              std::back_inserter(left));
-  std::erase_if(chosen, [&](int point) { return distances_[point] > kImpossible; });
-  points_ = all(Eigen::all, chosen);
-  const MatrixXd sound = known(chosen, Eigen::all);
-  const Fit fit = FindFit(points_, sound, variance / 10);
-  bending_ = fit.bending;
-  weights_ = Solve(Compare(points_, points_, bending_), GetNoise(points_, fit.noise)).solve(sound);
+  std::vector<int> sound;
+  for (std::size_t i = 0; i < judged.size(); ++i)
+    if (!(distances[i] > kImpossible)) sound.push_back(judged[i]);
+  points_ = all(Eigen::all, sound);
+  const MatrixXd ofSound = known(sound, Eigen::all);
+  const VectorXd noise = GetNoise(points_, FindNoise(points_, ofSound, variance / 10));
+  weights_ = Solve(Compare(points_, points_, kBent), noise).solve(ofSound);
 
   // What was not needed is looked at all the same.
-  const MatrixXd at = all(Eigen::all, left);
-  MatrixXd told(count, at.cols());
-  At(std::span(at.data(), at.size()), std::span(told.data(), told.size()));
-  const VectorXd errors = (told.transpose() - known(left, Eigen::all)).rowwise().norm();
-  for (std::size_t i = 0; i < left.size(); ++i) distances_[left[i]] = errors[i] / (judged.usual * unit);
+  MatrixXd told(count, all.cols());
+  At(points, std::span(told.data(), told.size()));
+  VectorXd ofAll = (told.transpose() - known).rowwise().norm() / (usual * unit);
+  ofAll(judged) = distances;
+  distances_.assign(ofAll.begin(), ofAll.end());
   for (int i = 0; i < all.cols(); ++i)
     if (distances_[i] > kImpossible) slips_.push_back(i);
 }
 
 void ScatteredValues::At(std::span<const double> points, std::span<double> values) const {
-  constexpr int kTogether = 64;
-  const int dimensions = static_cast<int>(points_.rows());
-  const int count = static_cast<int>(std::ssize(points)) / dimensions;
+  const Eigen::Index dimensions = points_.rows(), count = std::ssize(points) / dimensions;
   const Eigen::Map<const MatrixXd> at(points.data(), dimensions, count);
   Eigen::Map<MatrixXd> all(values.data(), weights_.cols(), count);
-  const auto tell = [&](int first, int end) {
-    for (int begin = first; begin < end; begin += kTogether) {
-      const int together = std::min(kTogether, end - begin);
-      all.middleCols(begin, together).noalias() =
-          weights_.transpose() * Compare(points_, at.middleCols(begin, together), bending_);
-    }
-    return 0;
-  };
-  TQor::ParallelFor(tell, count, kTogether);
+  ForColumns(count, [&](Eigen::Index begin, Eigen::Index together) {
+    all.middleCols(begin, together).noalias() =
+        weights_.transpose() * Compare(points_, at.middleCols(begin, together), kBent);
+  });
 }

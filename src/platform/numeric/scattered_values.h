@@ -7,8 +7,8 @@
 // Smooth values between points that lie anywhere, each of which knows its own about as well as the others.
 //
 // A spline in every dimension, and in all products of them: exact for what grows evenly in each dimension,
-// whatever the others do, and as smooth as the points allow. How much it bends, and how far it follows each
-// one, is found by leaving points out and looking how well the others tell them.
+// whatever the others do, and as smooth as the points allow. How far it follows each one is found by leaving
+// points out and looking how well the others tell them.
 class ScatteredValues {
  public:
   // More points tell hardly anything new, and solving takes eight times as long for twice as many.
@@ -23,7 +23,8 @@ class ScatteredValues {
                   const Reach& reach, int mostPoints = kMostPoints);
 
   // How far each point lies from what the others tell, in standard deviations. These are as large as the
-  // points themselves let expect. Slips lie farther off than chance allows, and don't count.
+  // points themselves let expect. Slips lie farther off than chance allows, and don't count. Neighbours that
+  // do so only together lie infinitely far: a strip that was misread.
   const std::vector<double>& GetDistances() const { return distances_; }
   static constexpr double kImpossible = 4;
   const std::vector<int>& GetSlips() const { return slips_; }  // rising
@@ -35,11 +36,8 @@ class ScatteredValues {
   void At(std::span<const double> points, std::span<double> values) const;
 
  private:
-  using Matrix = Eigen::MatrixXd;
-
-  Matrix points_;   // a column for each that is no slip
-  Matrix weights_;  // a row for each
-  double bending_;
+  Eigen::MatrixXd points_;   // a column for each that is no slip
+  Eigen::MatrixXd weights_;  // a row for each
   std::vector<double> distances_;
   std::vector<int> slips_;
   double error_;
