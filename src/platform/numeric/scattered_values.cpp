@@ -13,6 +13,8 @@ using Eigen::VectorXd;
 
 // How much values bend: hardly, when points are judged, or strips would seem possible.
 constexpr double kSmooth = 0.15, kBent = 0.3;
+// Of all dimensions together. Beyond it points tell less of each other.
+constexpr double kMuch = 2.5;
 
 // The covariance of an integrated random walk.
 template <class Values>
@@ -42,13 +44,12 @@ MatrixXd Compare(const Eigen::Ref<const MatrixXd>& a, const Eigen::Ref<const Mat
   return alike;
 }
 
-// Towards the end of each dimension values may turn, though they seldom do, and the least of it may change
-// them at once, as the first dots of a press do.
+// Towards the end of each dimension, and where there is much of all, values may turn, though they seldom do.
+// The least of a dimension may change them at once, as the first dots of a press do.
 MatrixXd CompareToJudge(const MatrixXd& points) {
   constexpr double kTurnsFrom = 0.7, kTurning = 1.5, kAtOnce = 0.0012;
-  constexpr double kTogether = 3.5;  // are as one that is full
   MatrixXd dimensions(points.rows() + 1, points.cols());
-  dimensions << points, points.colwise().sum() / kTogether;
+  dimensions << points, points.colwise().sum() * (kTurnsFrom / kMuch);
   const MatrixXd areThere = (points.array() > 0).cast<double>();
   MatrixXd alike = Compare(points, points, kSmooth) + kAtOnce * areThere.transpose() * areThere;
   for (const auto dimension : dimensions.rowwise()) {
@@ -60,7 +61,7 @@ MatrixXd CompareToJudge(const MatrixXd& points) {
 
 // What single points miss, as a variance: more where there is much of all.
 VectorXd GetNoise(const MatrixXd& points, double noise) {
-  constexpr double kMuch = 2.5, kMore = 2;
+  constexpr double kMore = 2;
   const auto beyond = (points.colwise().sum().transpose().array() - kMuch).max(0);
   return noise * (1 + kMore * beyond.square());
 }
@@ -131,8 +132,8 @@ double FindNoise(const MatrixXd& points, const MatrixXd& values, double least) {
   return noise;
 }
 
-// The same for points whose amounts vary, too: none is printed twice alike, which shows where values change
-// fast.
+// What single points miss whose amounts vary, too: none is printed twice alike, which shows where values
+// change fast.
 VectorXd GetScatter(const MatrixXd& points, const MatrixXd& values, double noise) {
   constexpr double kAmounts = 0.02;  // by which those around 0.5 vary
   constexpr double kEven = 100;      // times the noise: misread points shall not make the values steep
@@ -154,12 +155,12 @@ VectorXd GetScatter(const MatrixXd& points, const MatrixXd& values, double noise
 // How well points tell each other, without those that were left out.
 struct Agreement {
   MatrixXd inverse, weights;
-  VectorXd ofLeftOut;  // how far they lay off
+  VectorXd distancesOfLeftOut;
 
   VectorXd GetDistances() const {
     return weights.rowwise().norm().cwiseQuotient(inverse.diagonal().cwiseSqrt());
   }
-  bool HasEnough() const { return (ofLeftOut.array() > 0).count() < ofLeftOut.size() / 4; }
+  bool HasEnough() const { return (distancesOfLeftOut.array() > 0).count() < distancesOfLeftOut.size() / 4; }
   void LeaveOut(Eigen::Index first, Eigen::Index count, double distance) {
     const MatrixXd columns = inverse.middleCols(first, count);
     const Eigen::LLT<MatrixXd> own(columns.middleRows(first, count));
@@ -167,7 +168,7 @@ struct Agreement {
     inverse.noalias() -= columns * own.solve(columns.transpose());
     weights.middleRows(first, count).setZero();
     inverse.diagonal().segment(first, count).setOnes();
-    ofLeftOut.segment(first, count).setConstant(distance);
+    distancesOfLeftOut.segment(first, count).setConstant(distance);
   }
 };
 
@@ -190,7 +191,7 @@ void LeaveOutStrips(Agreement& agreement) {
   constexpr double kChance = 2;  // by which each may add to the square of their distance
   constexpr double kOfSlip = 8;  // so much it adds: a single one makes no strip
   while (agreement.HasEnough()) {
-    const auto distances = agreement.ofLeftOut.array();
+    const auto distances = agreement.distancesOfLeftOut.array();
     const VectorXd ofSlips = (distances > 0 && distances < INFINITY).cast<double>() * kOfSlip;
     Eigen::Index worst = 0, count = 0;
     double most = ScatteredValues::kImpossible * ScatteredValues::kImpossible - kChance;
@@ -201,10 +202,11 @@ void LeaveOutStrips(Agreement& agreement) {
       double together = 0;
       for (Eigen::Index i = 0; i < longest; ++i) {
         together += independent.row(i).squaredNorm() + ofSlips[first + i] - kChance;
-        if (!(together > most)) continue;
-        most = together;
-        worst = first;
-        count = i + 1;
+        if (together > most) {
+          most = together;
+          worst = first;
+          count = i + 1;
+        }
       }
     }
     if (count == 0) break;
@@ -225,13 +227,13 @@ ScatteredValues::ScatteredValues(int dimensions, std::span<const double> points,
   const VectorXd scatter = GetScatter(points_, some, variance);
   Agreement agreement = LeaveOutSlips(alike, some, scatter);
   const double usual = std::sqrt(1 / agreement.inverse.diagonal().mean());
-  VectorXd distances = agreement.GetDistances().cwiseMax(agreement.ofLeftOut);
+  VectorXd distances = agreement.GetDistances().cwiseMax(agreement.distancesOfLeftOut);
   const auto most = distances.begin() + (3 * distances.size() - 1) / 4;
   std::nth_element(distances.begin(), most, distances.end());
   error_ = *most;
   if (error_ > 1) agreement = LeaveOutSlips(alike, some, scatter * error_ * error_);
   LeaveOutStrips(agreement);
-  distances = agreement.GetDistances().cwiseMax(agreement.ofLeftOut);
+  distances = agreement.GetDistances().cwiseMax(agreement.distancesOfLeftOut);
 
   std::vector<int> sound;
   for (std::size_t i = 0; i < judged.size(); ++i)
